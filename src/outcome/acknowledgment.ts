@@ -3,7 +3,7 @@ import { protocolText } from './visible.ts';
 
 const ORDER = wholeWords('create|update|fix|implement|publish|build|haz|crea|actualiza|corrige|implementa|publica');
 const FUTURE = "I['’]ll|I will|voy a|har[eé]|crear[eé]";
-// Only from the start of a word: "shared" holds "hare" and promises nothing, but "haremos" does.
+// Finds a promise only at the start of a word: "shared" holds "hare" and promises nothing, but "haremos" does.
 const PROMISE = phrase(`${WORD_START}(?:${FUTURE})`);
 const ADMISSION = phrase(
   [

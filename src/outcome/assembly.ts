@@ -19,7 +19,7 @@ interface ComparablePart extends DeliverablePart {
   plain: string;
 }
 
-/** Indentation and empty lines stay: two deliveries that differ in them are different. */
+/** The text as deliveries are compared. Indentation and empty lines stay: two that differ in them are different. */
 function plainForm(text: MaybeText): string {
   return trimLineEnds((text ?? '').replaceAll('\r\n', '\n')).trim();
 }
@@ -51,7 +51,10 @@ interface Wanted {
   scopes: MaybeScopes;
 }
 
-/** An old message names only owners, and an owner of several cards does not tell which card it means. */
+/**
+ * The wanted scopes of an old message, which names only owners. An owner of several cards does not tell which one it
+ * means.
+ */
 function scopesOfOwners({ scopes }: Wanted, owners: readonly string[] | undefined): MaybeScopes {
   return scopes?.filter((scope) => !scope.grouped && owners?.includes(scope.owner));
 }
@@ -121,7 +124,7 @@ export function joinParts(parts: readonly DeliverablePart[]): string {
 }
 
 /**
- * `text` is the current reply as it is shown, `raw` the same with its directives.
+ * Puts the whole deliverable together. `text` is the current reply as it is shown, `raw` the same with its directives.
  * Throws on a stored list of scopes that has the wrong shape, rather than deliver less without a word.
  */
 export function assemble(

@@ -9,7 +9,7 @@ import { protocolText, replaceOutsideCode } from './visible.ts';
 /** Directives that may come again: what becomes of a card is kept with the card, and reading a chat changes nothing. */
 export const REPEATABLE = ['kanban_done', 'kanban_play', 'read_agent'];
 
-/** Written without a payload. */
+/** The directives that are written without a payload. */
 const BARE = ['close_panel', 'sleep_when_idle'];
 
 /** A pattern for a place where no name of the list stands. */

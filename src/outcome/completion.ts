@@ -5,7 +5,7 @@ import type { ChatMessage } from '../conversations/records.ts';
 import type { CountingPlan, LongPlan, ProgressReport } from '../plans/records.ts';
 
 export interface CardCompletion {
-  /** As the turn froze it, else the live card. */
+  /** The card as the turn froze it, else the live one. */
   card: KanbanCard;
   plan: CardCountingPlan | null;
   report: ProgressReport | null;
@@ -16,13 +16,13 @@ export interface CardCompletion {
   /** The card is still the one that the turn was given. */
   dispatchMatches: boolean;
   alreadyComplete: boolean;
-  /** The card's own, as it was read. */
+  /** The card's own receipt, as it was read. */
   receipt?: CompletionReceipt;
   complete: boolean;
   requiredTotal: number;
 }
 
-/** Of a task without cards. */
+/** What the reply finishes of a task without cards. */
 export interface TaskCompletion {
   user: ChatMessage;
   /** Null for a task that counts nothing. */
@@ -48,11 +48,11 @@ export interface TurnCompletion {
   text: string;
   /** Card ids and task keys whose count rose. */
   _advancedScopes?: Set<string>;
-  /** Its deliverable may be stored, and complete something. */
+  /** The reply's deliverable may be stored, and complete something. */
   _deliveryEligible?: boolean;
-  /** Its delivery blocks do not fit the turn's scopes, so it completes nothing. */
+  /** The reply's delivery blocks do not fit the turn's scopes, so it completes nothing. */
   deliveryInvalid?: boolean;
-  /** Of each card that the reply completes: what the card will show. */
+  /** What each card that the reply completes will show. */
   deliveryAnswers?: ReadonlyMap<string, CardAnswer | null>;
   /** The `_qid` of the delivery message, once that was read back from the disk. Without it no card is completed. */
   deliveryMessageId?: string;
@@ -61,7 +61,7 @@ export interface TurnCompletion {
 }
 
 export interface Completions {
-  /** Changes nothing. An empty text tells how things stand before the turn. */
+  /** Tells what the reply finishes, and changes nothing. An empty text tells how things stand before the turn. */
   completionForTurn(text: string, host: ChatHost): TurnCompletion;
   /** Stores the counts that the reply reports, and completes nothing. */
   commitCounts(completion: TurnCompletion, host: ChatHost): void;

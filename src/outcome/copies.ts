@@ -14,7 +14,7 @@ import { replaceOutsideCode } from './visible.ts';
  */
 const REPORTING = [...REPORTS, 'kanban_done'];
 
-/** Two may share the "@@" between them. */
+/** Finds a directive. Two may share the "@@" between them. */
 const DIRECTIVE = /@@ZUV:(\w+)(?::([\w+/=\s]*))?(?:(?=@@ZUV:)|@@)/g;
 
 /** Why a copied directive is not carried out. It is for the agent and, its beginning, for the user. */

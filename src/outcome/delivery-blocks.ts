@@ -15,7 +15,7 @@ export interface DeliveryChunk {
 }
 
 export interface DeliveryProtocol {
-  /** Those of the sound blocks, also when the reply is not valid. */
+  /** What the sound blocks hold, also when the reply is not valid. */
   chunks: DeliveryChunk[];
   /** The reply has delivery markers. */
   structured: boolean;
@@ -36,7 +36,7 @@ function* markerLines(text: string) {
   }
 }
 
-/** The chunks are as they were written. */
+/** Reads the delivery blocks. Their chunks are as they were written. */
 function readBlocks(text: string, scopes: Scopes): DeliveryProtocol {
   const chunks: DeliveryChunk[] = [];
   let structured = false;

@@ -12,7 +12,7 @@ export interface SavedReply {
   isParked: boolean;
 }
 
-/** A card shows a done line only once the chat that holds the line is on disk. */
+/** Saves replies with their done lines. A card shows a line only once the chat that holds it is on disk. */
 export function createLineSave({ cardLines }: { cardLines: CardLines }) {
   /** How to save the line, or the whole chat without one, as long as the panel shows this chat. */
   function saverOf(host: ChatHost, line: string | undefined): () => Promise<boolean> {
@@ -32,7 +32,7 @@ export function createLineSave({ cardLines }: { cardLines: CardLines }) {
     else cardLines.reintentaGuardarLinea(line, message);
   }
 
-  /** The save leaves at once; the chat's queue waits for it and for those before it. */
+  /** Begins a save at once. The chat's queue waits for it and for those before it. */
   return function saveReply(host: ChatHost, reply: SavedReply): void {
     const earlier = host.panel._lineaEnVuelo;
     const own = attemptAsync(() => save(host, reply));
@@ -43,7 +43,7 @@ export function createLineSave({ cardLines }: { cardLines: CardLines }) {
   };
 }
 
-/** The card shows the text, and its line once that is known to be on disk. */
+/** Has the card show the text, and its line once that is known to be on disk. */
 export function tieToLine(card: KanbanCard, text: string, line: string, now: number): void {
   const { rk: _old, ...answer } = card.doneAnswer ?? {};
   card.doneAnswer = { ...answer, text, exec: card.executionId ?? null, rkPend: line, rkPendAt: now };

@@ -4,15 +4,21 @@ import { CLOSED, UNCLOSED } from '../agents/directives.ts';
 import { fencedBlocks } from '../base/fences.ts';
 import { foldEmptyLines, type MaybeText, trimLineEnds } from '../base/prose.ts';
 
-/** The last step also takes a mark whose two halves stood around one that is gone now. */
+/**
+ * The text without marks that nothing closes. The last step also takes a mark whose two halves stood around one that is
+ * gone now.
+ */
 const withoutOpenMarks = (text: string) => text.replace(UNCLOSED, '').replace(/@@ZUV:[^\n]*/g, '');
 
-/** A directive may run over several lines, as wrapped base64 does. */
+/** The text without its directives. One may run over several lines, as wrapped base64 does. */
 export function withoutDirectives(text: string): string {
   return withoutOpenMarks(text.replace(CLOSED, ''));
 }
 
-/** A mark ends with its line, so a half-written one cannot swallow the text up to the next. It may hold an "@". */
+/**
+ * The text without its marks. Each ends with its line, so a half-written one cannot swallow the text up to the next. It
+ * may hold an "@".
+ */
 export function marcasFuera(text: MaybeText): string {
   return withoutOpenMarks((text ?? '').replace(/@@ZUV:[^\n@]*(?:@(?!@)[^\n@]*)*@@(?!ZUV:)/g, ''));
 }
@@ -34,7 +40,10 @@ export function vallaAbiertaDesde(text: MaybeText): number {
   return start === undefined ? -1 : whole.slice(0, start).split('\n').length - 1;
 }
 
-/** Console output often leaves a fence open; the marks behind it would stay on screen as if they were quoted. */
+/**
+ * The text without the marks behind a fence that never closes. Console output often leaves one, and they would stay on
+ * screen as if they were quoted.
+ */
 export function limpiaColaAbierta(text: MaybeText): string {
   const whole = text ?? '';
   const start = openFenceStart(whole);

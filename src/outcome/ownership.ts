@@ -1,7 +1,10 @@
 import type { ChatHost } from '../conversations/live/host.ts';
 import type { StopGate } from './ports.ts';
 
-/** Taken once a turn has its request, its generation and its tasks. */
+/**
+ * Notes what a turn owns, once it has its request, its generation and its tasks. Answers the test whether it still
+ * does.
+ */
 export function captureTurnOwnership(
   host: ChatHost,
   { isUserStopped }: Pick<StopGate, 'isUserStopped'>,

@@ -6,7 +6,7 @@ const ACTS_MAX = 24;
 const ACT_LENGTH_MAX = 200;
 const DIRS_MAX = 60;
 
-/** An action that comes back moves to the end. */
+/** The latest actions, each once. One that comes back moves to the end. */
 function mergedActs(before: readonly string[], actions: readonly string[]): string[] {
   const fresh = new Set(actions.map((action) => action.slice(0, ACT_LENGTH_MAX)));
   return [...before.filter((action) => !fresh.has(action)), ...fresh].slice(-ACTS_MAX);

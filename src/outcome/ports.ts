@@ -18,9 +18,9 @@ export interface AutoTurnOptions {
 /** The user's stop, and the gate of everything that starts by itself. */
 export interface StopGate {
   isUserStopped(host: ChatHost): boolean;
-  /** Holds at once, whatever the store does. */
+  /** Notes that the user has stopped the chat. That holds at once, whatever the store does. */
   markUserStopped(host: ChatHost): void;
-  /** Counts the turn that may now begin. Only the end of the chain is told in the chat. */
+  /** Whether a turn may begin by itself now, which is then counted. Only the end of the chain is told in the chat. */
   autoTurnAllowed(host: ChatHost, options?: AutoTurnOptions): boolean;
 }
 
@@ -46,15 +46,15 @@ export interface CardLines {
 
 /** What a reply says of cards, beside completing them. Owner: cards. */
 export interface CardClaims {
-  /** Cards of this chat that the reply calls done although the turn did not carry them go back to work. */
+  /** Sends cards of this chat back to work that the reply calls done although the turn did not carry them. */
   kbReclamaHechas(turn: ReplyTurn): void;
-  /** For a turn with cards: how the agent is to close them. Else empty. */
+  /** How the agent is to close the cards of its turn. Empty for a turn without cards. */
   kbCierreSiTarjetas(host: ChatHost): string;
 }
 
 /** The user's rules that no reply may break. `owners` are those of the user who shared the chat, in place of the own. */
 export interface RuleBook {
-  /** The texts of those that hold, in their order. */
+  /** The texts of the rules that hold, in their order. */
   active(owners?: readonly string[]): readonly string[];
   /** What each request says of them. */
   tail(owners?: readonly string[]): string;
@@ -62,7 +62,7 @@ export interface RuleBook {
 
 /** Small questions to a cheap model, each of which the user may switch on. */
 export interface SmallJobs {
-  /** Null for "no verdict", also when the job is switched off. Never rejects. */
+  /** Answers the question. Null for "no verdict", also when the job is switched off. Never rejects. */
   runSubtask(job: 'nncheck' | 'critic', prompt: string, timeoutMs: number): Promise<string | null>;
 }
 
@@ -75,7 +75,7 @@ export interface OutcomePorts extends SmallJobs {
   chats: { all(): ChatHost[] };
   /** A new key for a done line; `chatKey` is the chat's `keys().doneLine`. */
   nuevaClaveLinea(chatKey: string): string;
-  /** Each call repaints once, however many come together. */
+  /** Repaints the overview, once for all calls that come together. */
   repaintOverview(): void;
 }
 

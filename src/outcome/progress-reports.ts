@@ -16,7 +16,10 @@ export function reportsIn(text: MaybeText): (scopes?: MaybeScopes) => boolean {
   };
 }
 
-/** A report without an id counts for any scope, and without scopes any report counts. */
+/**
+ * Whether the reply reports progress on one of these scopes. A report without an id counts for any scope, and without
+ * scopes any report counts.
+ */
 export function reportedFor(text: MaybeText, scopes?: MaybeScopes): boolean {
   return reportsIn(text)(scopes);
 }

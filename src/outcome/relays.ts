@@ -6,20 +6,23 @@ import type { ChatMessage } from '../conversations/records.ts';
 import { AUTO_CHAIN_MAX } from './ports.ts';
 import { drives } from './tasks/kinds.ts';
 
-/** For the sender's done line. */
+/** What the sender's done line says of a message that waits. */
 export const WAITS_THERE = 'it waits there for a word of the user, after too many messages among agents';
 
 export const isTooMany = (relays: number) => relays > AUTO_CHAIN_MAX;
 
 const isLate = ({ msg }: QueueEntry) => isTooMany(msg._relevos ?? 0);
 
-/** What the queue still owes its chat are such messages alone. Behind anything else, they take their turn like all others. */
+/** Whether such messages alone wait in the chat's queue. Behind anything else, they take their turn like all others. */
 export function waitsForUser({ panel, history }: Pick<ChatHost, 'panel' | 'history'>): boolean {
   const owed = panel.queue.filter(({ msg }) => !history().includes(msg));
   return owed.length > 0 && owed.every(isLate);
 }
 
-/** What put the turn to work. A hidden note counts only when it tells whom it is from, or for which tasks it is. */
+/**
+ * Whether the message put the turn to work. A hidden note counts only when it tells whom it is from, or for which tasks
+ * it is.
+ */
 const isWord = (message: ChatMessage) =>
   drives(message) && Boolean(!message._hidden || message._relevos || message._paraTarjetas || message._duenos);
 
@@ -31,7 +34,7 @@ export function relaysOf({ panel, history }: Pick<ChatHost, 'panel' | 'history'>
   return Math.max(0, ...words.map((one) => one?._relevos ?? 0));
 }
 
-/** The user has spoken in this chat, so the count begins anew. True when something had waited for that. */
+/** Begins the count anew, because the user has spoken in this chat. True when something had waited for that. */
 export function letGoOn({ panel }: Pick<ChatHost, 'panel'>): boolean {
   const waiting = panel.queue.filter(isLate);
   for (const { msg } of waiting) delete msg._relevos;

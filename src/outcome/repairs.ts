@@ -9,7 +9,7 @@ export const MAX_REPAIR_ATTEMPTS = 2;
 /** A reply whose only issue holds these words is not wrong, only unfinished: its agent goes on from it. */
 export const PROMISES_MORE = 'promises future continuation';
 
-/** Each counter belongs to a chat's `keys().repairs`. One that cannot be stored holds as long as the page. */
+/** Counts repairs by a chat's `keys().repairs`. A count that cannot be stored holds as long as the page. */
 export function createRepairs(storage: KeyValueStorage) {
   let loaded: Map<string, unknown> | undefined;
   function counts(): Map<string, unknown> {

@@ -17,14 +17,15 @@ export interface ReplyTurn extends ChatTurn {
 /** One thing that a reply may have the application do. None acts in a quotation, or as a copy of what was read. */
 export interface Directive {
   /**
-   * As they are written; their case does not matter. A reply without any of them passes the row by. Behind the name comes
-   * base64, a number or nothing: only so is a directive known again when a later reply repeats it.
+   * Its names, in any letter case. A reply without any of them passes the row by. Behind the name comes base64, a
+   * number or nothing: only so is a directive known again when a later reply repeats it.
    */
   names: readonly string[];
   /**
-   * Answers the text without those that it took, carried out or not, and notes in `turn.actions` what it did, and with
-   * "⚠" what failed. After each wait of its own it goes on only while `turn.owns()`. It must come to an end: until then
-   * the chat's next messages wait. What no row takes is told as not done.
+   * Carries the directives of these names out. Answers the text without those that it took, carried out or not, and
+   * notes in `turn.actions` what it did, and with "⚠" what failed. After each wait of its own it goes on only while
+   * `turn.owns()`. It must come to an end: until then the chat's next messages wait. What no row takes is told as not
+   * done.
    */
   run(text: string, turn: ReplyTurn): string | Promise<string>;
 }
@@ -32,13 +33,16 @@ export interface Directive {
 /** Why a reply does not count, if so. */
 export interface Verdict {
   ok: boolean;
-  /** For the agent; the user sees the first one. A reply that promises to go on later says so with `PROMISES_MORE`. */
+  /**
+   * What is wrong, for the agent; the user sees the first one. A reply that promises to go on later says so with
+   * `PROMISES_MORE`.
+   */
   issues: string[];
-  /** It breaks nothing but rules of style, and keeps its done line. */
+  /** The reply breaks nothing but rules of style, and keeps its done line. */
   styleOnly: boolean;
   /** The provider cut the reply. */
   _trunc?: true;
-  /** It says nothing. */
+  /** The reply says nothing. */
   _emptyOnly?: true;
   /** Counted work is left, or nobody knows how an earlier directive ended: the task goes on, and nothing is done again. */
   _countPending?: true;
@@ -60,7 +64,10 @@ export interface Counting extends Pick<Completions, 'completionForTurn'> {
 
 /** Whether what the reply says is true, and as the user's rules want it. */
 export interface Checks {
-  /** `rules` replace the user's own. Cuts the text to the shortest limit that they set, unless `asked` asks for length. */
+  /**
+   * Cuts the text to the shortest limit that the rules set, unless the user has asked for length. `rules` replace the
+   * user's own.
+   */
   enforceWordLimit(text: string, asked: string, rules?: readonly string[]): string;
   /** Holds the text against what was really done. `appActions` are those of its directives. */
   verifyTurn(
@@ -69,9 +76,12 @@ export interface Checks {
     asked: string,
     rules?: readonly string[],
   ): Verdict;
-  /** These two look at a reply that the chat already shows, and may warn below it later. */
+  /** Holds a reply that the chat already shows against the rules, and may warn below it later. */
   runNnCheck(host: ChatHost, message: ChatMessage, text: string, asked: string): void;
-  /** `actions` are what the application really did for the reply. */
+  /**
+   * Has a cheap model look at such a reply, and may tell its doubt later. `actions` are what the application really did
+   * for it.
+   */
   runCritic(host: ChatHost, message: ChatMessage, text: string, asked: string, actions: readonly string[]): void;
 }
 
@@ -104,14 +114,14 @@ export interface Deliveries extends Pick<Completions, 'commitCounts'> {
    * for a reply that may complete nothing. False: the turn is over, and a delivery that could not be stored was told.
    */
   persistCompletionDelivery(completion: TurnCompletion, message: ChatMessage, turn: ReplyTurn): Promise<boolean>;
-  /** For a chat that was just loaded: completes the cards whose delivery was the last thing that its page stored. */
+  /** Completes the cards of a chat that was just loaded, whose delivery was the last thing that its page stored. */
   finishDelivery(host: ChatHost): void;
 }
 
 export interface DoneLine {
-  /** Without one the line gets a new key. */
+  /** The line's key. Without one it gets a new one. */
   key?: string;
-  /** Emptied. */
+  /** What the directives did. The list is emptied. */
   actions: string[];
   summary: string;
   /** A plain answer to a question may have a line that repeats the question. */

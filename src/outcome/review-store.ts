@@ -14,7 +14,7 @@ export const DONE_LINE_TTL = DAY;
 const REVIEWED_KEY = 'reviewedLines';
 const REVIEWED_STORED_MAX = 20_000;
 
-/** Empty for a key that names no chat. */
+/** The chat's part of a line's key. Empty for a key that names no chat. */
 export const chatOfKey = (key: string) => key.slice(0, Math.max(key.indexOf('|'), 0));
 
 interface Outside {
@@ -33,7 +33,7 @@ function perChat<Value>(outside: Outside, storageKey: string, type: 'boolean' | 
         if (typeof value === type) values.set(chat, value as Value);
       }
     },
-    /** Undefined removes the entry. */
+    /** Notes a chat's value. Undefined removes it. */
     set(chat: string, value: Value | undefined): void {
       if (!chat || values.get(chat) === value) return;
       if (value === undefined) values.delete(chat);
@@ -43,7 +43,7 @@ function perChat<Value>(outside: Outside, storageKey: string, type: 'boolean' | 
   };
 }
 
-/** Touches nothing of `outside` before `loadReviews`. */
+/** Keeps what the user has accepted. Touches nothing of `outside` before `loadReviews`. */
 export function createReviewStore(outside: Outside) {
   const reviewed = new Set<string>();
   const confirmed = perChat<boolean>(outside, 'convConfirm', 'boolean');
@@ -119,7 +119,7 @@ export function createReviewStore(outside: Outside) {
     REVIEWED: reviewed as ReadonlySet<string>,
     /** Whether the chat's newest line is green; no entry when that was never recorded. */
     CONVCONFIRM: confirmed.values,
-    /** Since when it is. */
+    /** Since when it is green. */
     CONVCONFIRMAT: confirmedAt.values,
     /** The key of the chat's newest line that is stored on a reply. */
     CONVLASTRK: newest.values,

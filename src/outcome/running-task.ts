@@ -32,7 +32,7 @@ const WILL_REPORT = wholeWords(
   ].join('|'),
 );
 
-/** The reply says both that something keeps running and that the agent will report on it. */
+/** Whether the reply says both that something keeps running and that the agent will report on it. */
 export function detectRunningTask(text: MaybeText): boolean {
   return RUNNING.test(text ?? '') && WILL_REPORT.test(text ?? '');
 }

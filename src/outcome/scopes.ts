@@ -22,11 +22,14 @@ function isActive(task: ChatMessage, cardId: string): boolean {
   return !task._taskWaitingUser?.ids?.includes(cardId) && !task._reviewCompletedCardIds?.includes(cardId);
 }
 
-/** The user wrote it for a task that was at work, and it is delivered with that task. */
+/** Whether the user wrote the message for a task that was at work. It is delivered with that task. */
 const isNote = ({ _duenos }: ChatMessage, tasks: readonly ChatMessage[]) =>
   tasks.some((task) => isNamed(task, _duenos));
 
-/** `selectedIds` asks for these cards alone, also when they wait or are already complete. */
+/**
+ * What the turn's tasks must deliver. `selectedIds` asks for these cards alone, also when they wait or are already
+ * complete.
+ */
 export function deliveryScopes(
   users: readonly ChatMessage[] | null | undefined,
   cards?: TurnCards | null,
@@ -57,7 +60,7 @@ export function overlaps(a: Scopes, b: Scopes): boolean {
   return a.some((scope) => holds(b, scope));
 }
 
-/** Unlike `cubre`, true for an empty `inner` and for two missing lists. */
+/** Whether `outer` holds all scopes of `inner`. Unlike `cubre`, true for an empty `inner` and for two missing lists. */
 export function covers(outer: MaybeScopes, inner: MaybeScopes): boolean {
   if (!outer && !inner) return true;
   return Array.isArray(outer) && Array.isArray(inner) && inner.every((scope) => holds(outer, scope));

@@ -11,13 +11,16 @@ export interface ChatTurn {
   /** `_silentRestart` of the panel as the answer found it: the stuck watch cut the turn, to run it again without a note. */
   readonly silentRestart?: boolean;
   /**
-   * False once its panel was closed or stopped by the user, or has another chat, another turn or other tasks.
-   * Asked after every wait: a turn that lost its panel writes nothing more.
+   * Whether the turn still has its panel: not once that was closed or stopped by the user, or has another chat, another
+   * turn or other tasks. Asked after every wait: a turn that lost its panel writes nothing more.
    */
   owns(): boolean;
   /** What its directives did, in short texts. One that failed begins with "⚠". */
   readonly actions: string[];
-  /** What they leave for the moment when the reply is stored and its panel free, before the next message begins. */
+  /**
+   * What its directives leave for the moment when the reply is stored and its panel free, before the next message
+   * begins.
+   */
   readonly afterwards: (() => void)[];
 }
 
@@ -26,7 +29,7 @@ export interface TurnEffects {
   error?: string;
   aborted?: boolean;
   actions?: string[];
-  /** What was refused to it, or still ran when it ended. */
+  /** What was refused to the agent, or still ran when its turn ended. */
   notDone?: string[];
   hadAction?: boolean;
   /** False when it may have acted. */

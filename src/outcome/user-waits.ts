@@ -37,7 +37,10 @@ const BLOCKED_BY_USER = phrase(
   ].join('|'),
 );
 
-/** A single quoted token, such as the name of a branch, is part of the sentence and stays. */
+/**
+ * The line without what it quotes. A single quoted token, such as the name of a branch, is part of the sentence and
+ * stays.
+ */
 function withoutQuotations(line: string): string {
   // Known beforehand, so that a line of opening quotes is not searched to its end once for each of them.
   const lastCurlyEnd = line.lastIndexOf('”');

@@ -5,7 +5,10 @@ import { type MaybeText, phrase, WORD_END, wholeWords } from '../base/prose.ts';
 import type { ChatMessage } from '../conversations/records.ts';
 import { answersChoice, UNTIL_CHOICE } from './wait-choices.ts';
 
-/** Every try reads the message from its start, so trying each sentence of a pasted log would take quadratic time. */
+/**
+ * How many sentences are tried as the answer. Every try reads the message from its start, so trying each sentence of a
+ * pasted log would take quadratic time.
+ */
 const ANSWER_SENTENCES_MAX = 16;
 
 const UNTIL_SIGN_IN = /until you sign in|hasta que inicies sesi[oó]n/i;
@@ -27,7 +30,10 @@ const VERIFIED_MINE = phrase(
 const EMAIL = /^[^\s@]+@(?=[^\s@]+$).+\../;
 const PROJECT = /^(?:project|proyecto)\s+[a-z0-9][\w\s.-]{0,79}[.!]?$/i;
 
-/** `bound`: the caller has tied the message to this very wait, so that even "ok" can be its answer. */
+/**
+ * Whether the text answers the wait. `bound`: the caller has tied the message to this very wait, so that even "ok" can
+ * be its answer.
+ */
 export function resume(text: MaybeText, reason: MaybeText = '', bound = false): boolean {
   const answer = (text ?? '').trim();
   const asked = reason ?? '';

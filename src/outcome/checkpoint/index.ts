@@ -26,9 +26,9 @@ export interface CheckpointPorts {
 }
 
 export interface Checkpoints {
-  /** Before the directives of `reply` run. False: the turn ends now. */
+  /** Stores what the directives of `reply` may do, before any of them runs. False: the turn ends now. */
   preserveDirectiveIntent(turn: ChatTurn, reply: string, answer: TurnEffects): Promise<boolean>;
-  /** After they have run: `done` is what they did. False: the turn ends now. */
+  /** Stores what they did, `done`, once they have run. False: the turn ends now. */
   settleDirectiveIntent(
     turn: ChatTurn,
     done: readonly string[],
@@ -36,7 +36,7 @@ export interface Checkpoints {
   ): Promise<boolean>;
 }
 
-/** A chain counts for the work that it was begun with. */
+/** What the open chain of continuations has run. A chain counts only for the work that it was begun with. */
 function takeChain(panel: LiveChat, scopes: Scopes): Set<string> {
   const { _directiveScopeKey: before, _contDirs } = panel;
   const key = _stableJson(scopes);
@@ -44,7 +44,7 @@ function takeChain(panel: LiveChat, scopes: Scopes): Set<string> {
   return new Set(before === undefined || before === key ? _contDirs?.map(chainKey) : []);
 }
 
-/** A reply that is applied once more, because its page ended, keeps what it did the first time. */
+/** What this reply did the first time, when it is applied once more because its page ended. */
 function doneBefore(history: readonly ChatMessage[], reqId: string): readonly string[] {
   const isOutcome = ({ _directiveIntent: intent }: ChatMessage) => intent?.settled && intent.requestId === reqId;
   return history.findLast(isOutcome)?.appActions ?? [];
@@ -53,7 +53,7 @@ function doneBefore(history: readonly ChatMessage[], reqId: string): readonly st
 export function createCheckpoints(ports: CheckpointPorts, parts: OutcomeParts): Checkpoints {
   const { clock } = ports;
 
-  /** `more`: what the message tells beside the reply. */
+  /** Ends a turn whose record could not be stored. `more`: what the message tells beside the reply. */
   function stop({ host }: ChatTurn, reply: string, answer: TurnEffects, more: Partial<ChatMessage>): void {
     const content = [limpiaColaAbierta(visible(reply)), NOT_STORED].filter(Boolean).join('\n\n');
     const ending = { ...answer, error: 'execution checkpoint failed', safeToReplay: false };
@@ -61,7 +61,7 @@ export function createCheckpoints(ports: CheckpointPorts, parts: OutcomeParts): 
     stopWithRecord(ports, parts, host, { ...message, ...more });
   }
 
-  /** True when the turn may go on. */
+  /** Stores the record. True when the turn may go on. */
   async function store(turn: ChatTurn, note: ChatMessage, refused: () => void): Promise<boolean> {
     const trySave = () => attemptAsync(() => turn.host.saveProven({ tasks: true, messages: [note] }));
     // A program that holds or replaces the file does so for a moment.

@@ -8,21 +8,24 @@ export interface HashedDirective extends ChainDirective {
 }
 
 export interface Replays {
-  /** The hashes of those that an earlier reply for the same work has launched: they must not run again. */
+  /** The hashes of the directives that an earlier reply for the same work has launched: they must not run again. */
   replayed: Set<string>;
-  /** The names of those whose earlier outcome nobody knows, also when this reply does not repeat them. */
+  /** The names of directives whose earlier outcome nobody knows, also when this reply does not repeat them. */
   unresolved: Set<string>;
 }
 
 export interface Work {
-  /** A reply that is applied once more, because its page ended, has that of the first time. */
+  /**
+   * The request that the reply answers. One that is applied once more, because its page ended, has that of the first
+   * time.
+   */
   reqId: string;
   scopes: Scopes;
   /** The hashes of what the open chain of continuations has run. */
   chain: ReadonlySet<string>;
 }
 
-/** A task without a name is never known to be the same. */
+/** The scopes of tasks that have a name. One without is never known to be the same. */
 const named = (scopes: Scopes) => scopes.filter(({ owner }) => owner);
 
 export function findReplays(

@@ -15,7 +15,10 @@ const SHOWN_MAX = 90;
 const RULES_MS = 4000;
 const CRITIC_MS = 5000;
 
-/** A limit notice comes in the place of a verdict. A verdict may speak of a limit further on. */
+/**
+ * An answer that is no verdict: "none", or the notice of a limit in its place. A verdict may speak of a limit further
+ * on.
+ */
 const UNUSABLE = phrase(
   `^["'\`]?\\s*(?:none|you['’]?ve (?:hit|reached)|hit your|(?:usage|weekly|token|session|rate).?limit|limit reached)${WORD_END}`,
 );
@@ -56,7 +59,7 @@ export function createChecks({ rules, runSubtask }: OutcomePorts): Checks {
   /** The rules that hold. Those that cannot be read are not checked: the reply counts all the same. */
   const active = (owners?: readonly string[]) => attempt(() => rules.active(owners)) ?? [];
 
-  /** `tell` gets a verdict worth telling, perhaps many turns later. */
+  /** Asks a cheap model. `tell` gets a verdict worth telling, perhaps many turns later. */
   function ask(job: 'nncheck' | 'critic', prompt: string, timeoutMs: number, tell: (verdict: string) => void): void {
     void attemptAsync(async () => {
       const verdict = await runSubtask(job, prompt, timeoutMs);

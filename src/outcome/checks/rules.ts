@@ -3,7 +3,7 @@ import { phrase, WORD_START, wholeWords } from '../../base/prose.ts';
 import { sinTilde } from '../../plans/objective/letters.ts';
 import { limit, protocolText, visible } from '../visible.ts';
 
-/** Between two words of a sentence, with at most so many characters. */
+/** A pattern for what stands between two words of a sentence: at most so many characters. */
 const within = (most: number) => `(?!\\w)[^.!?\\n]{0,${most}}(?<!\\w)`;
 
 const KEEPS_RULE = wholeWords(
@@ -26,7 +26,10 @@ const LIFTS_RULE = wholeWords(
   `(?:saltate|salta|ignora|olvida|omite|sin respetar|skip|ignore|forget|disregard|override|bypass)${within(40)}` +
     `(?:limite|palabras|words|regla|rule|non.?negotiable|no.?negociable)|no me limites|don['’]?t limit`,
 );
-/** A cut leaves nothing of a table or a list. Agents are told that the shape which the user asks for comes first. */
+/**
+ * A request for a table, a list or the like, of which a cut would leave nothing. Agents are told that the shape which
+ * the user asks for comes first.
+ */
 const WANTS_SHAPE = wholeWords(
   '(?:en|con|como|dame|haz(?:me)?|quiero|in|with|as|give me|make(?: me)?|write(?: me)?) (?:(?:una|los|an?|the) )?' +
     '(?:tabla|lista|vinetas|pasos|puntos|apartados|(?:(?:numbered|bullet) )?(?:table|list|steps|points)|bullets|headings)|' +
@@ -44,7 +47,7 @@ function userAskedForLength(asked: string): boolean {
 const BELOW = ['under', 'below', 'less than', 'fewer than', 'shorter than', 'menos de', 'inferior a'];
 const AT_MOST =
   'within|up to|no longer than|not exceed(?:ing)?|max(?:imum|imo)?|no more than|at most|no mas de|hasta|≤|<=';
-/** "No less than 50 words" is a minimum. */
+/** Keeps out "no less than 50 words", which is a minimum. */
 const NEGATED = '(?<!\\b(?:no|not|never|nunca|jamas)\\s)';
 const MAX_WORDS = phrase(`(${NEGATED}(?:${BELOW.join('|')})|${AT_MOST})\\s*(\\d{1,4})\\s*(?:words|palabras)`);
 
@@ -72,17 +75,23 @@ export function enforceWordLimit(text: string, asked: string, rules: readonly st
   return isOver ? limit(text, most) : text;
 }
 
-/** What the reply quotes is not its own claim. A cut leaves one line, on which a fence no longer counts as one. */
+/**
+ * The reply without what it quotes, which is no claim of its own. A cut leaves one line, on which a fence no longer
+ * counts as one.
+ */
 export const ownWords = (text: string) => protocolText(text).replace(/```.*?(?:```|$)/gs, ' ');
 
-/** Takes the whole text up to the next quote, also without a term behind it, so that no stretch is read twice. */
+/**
+ * Finds the term that a rule bans. Takes the whole text up to the next quote, also without a term behind it, so that no
+ * stretch is read twice.
+ */
 const BANNED = phrase(
   `${WORD_START}(?:never|don['’]?t|do not|nunca|no)\\s+(?:use|say|mention|write|usar|digas|menciones|escribas)` +
     '[^"\'`]*(?:["\'`]([^"\'`]{2,40})["\'`])?',
   'g',
 );
 
-/** The apostrophe in "don't" quotes nothing. */
+/** The text in lower case, and the apostrophe in "don't" as a sign that quotes nothing. */
 const comparable = (text: string) => text.toLowerCase().replace(/(?<=\p{L})'(?=\p{L})/gu, '’');
 
 function bannedTermOf(rule: string): string | undefined {

@@ -33,7 +33,7 @@ const _VERIFY = [
   },
 ];
 
-/** Words that went to another agent, or came from one, have changed nothing. */
+/** Actions that only brought words to another agent, or from one. They have changed nothing. */
 const ONLY_WORDS = /^(?:(?:sent|queued|delivered) a message|leyó) /;
 
 /**
@@ -66,12 +66,12 @@ const LATER = phrase(
     'cuando (?:termine|acabe|est[eé] listo)[^.]{0,40}(?:retomo|contin[uú]o|aviso|vuelvo)',
   ].join('|'),
 );
-/** Where a reply promises to go on. */
+/** How much of a reply's end is searched for such a promise. */
 const END_LENGTH = 300;
 
 /**
- * What these did does not show: actions that no list holds, tools of other programs, and commands that name Codex, if
- * only as a folder. It may be the very thing that the reply speaks of.
+ * Actions that do not show what was done: those that no list holds, tools of other programs, and commands that name
+ * Codex, if only as a folder. It may be the very thing that the reply speaks of.
  */
 const TELLS_LITTLE = [ACCIONES_INCOMPLETAS, 'Using mcp__', 'Consulting ChatGPT'];
 

@@ -7,9 +7,9 @@ import { isCount } from './claims.ts';
 import { keeperOf } from './turn-tasks.ts';
 
 interface Count {
-  /** Its card, or its task. */
+  /** The id of its card, or of its task. */
   id: string;
-  /** Names its mark. Each run of a card has its own. */
+  /** What its highest mark goes by. Each run of a card has its own. */
   key: string;
   keeper: ChatMessage | undefined;
   plan: CountingPlan | null;

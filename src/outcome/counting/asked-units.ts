@@ -12,7 +12,9 @@ const ORIGIN_MAX = 80;
 /** What a long plan remembers of the task that opened it. Its end is trimmed, as that of a stored one is. */
 export const originOf = (task: string) => beginningOf(task, ORIGIN_MAX).trimEnd();
 
-/** A number in a card's title counts only when the whole card asks for the same. */
+/**
+ * How many units a card asks for, 0 for none. A number in its title counts only when the whole card asks for the same.
+ */
 export function unitsOfCard(title: string, body: string): number {
   const { objetivoContable } = PLAN_LARGO;
   const titled = objetivoContable(title);
@@ -32,7 +34,10 @@ function createMemory<Value>() {
   };
 }
 
-/** Each is asked several times in a turn, and reading a long task takes milliseconds. */
+/**
+ * Reads how many units a card or a message asks for, and remembers it: each is asked several times in a turn, and
+ * reading a long task takes milliseconds.
+ */
 export function createAskedUnits(board: CardBoard) {
   const cards = createMemory<{ origen: string; units: number }>();
   const tasks = createMemory<number>();

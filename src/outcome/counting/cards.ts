@@ -9,7 +9,7 @@ import { isOfAnotherRun } from '../tasks/holds.ts';
 import type { AskedUnits } from './asked-units.ts';
 import type { TurnTask } from './turn-tasks.ts';
 
-/** A missing text is the same as an empty one. */
+/** Compares two texts. A missing one is the same as an empty one. */
 const isSame = (a?: string | null, b?: string | null) => (a || '') === (b || '');
 
 interface Run {
@@ -18,7 +18,7 @@ interface Run {
 
 export const isSameRun = (a: Run, b: Run) => isSame(a.executionId, b.executionId);
 
-/** The card asks for something else than when its task took it, or was played again. */
+/** Whether the card asks for something else than when its task took it, or was played again. */
 function hasChanged(card: KanbanCard, tasks: readonly TurnTask[]): boolean {
   const owners = tasks.filter(({ cardIds }) => cardIds.includes(card.id)).map(({ user }) => user);
   // Of several that own it, the last one of its present run has the task that it works on.
@@ -28,13 +28,13 @@ function hasChanged(card: KanbanCard, tasks: readonly TurnTask[]): boolean {
   return !isSame(taken.title, card.title) || !isSame(taken.content, card.content) || !isSameRun(taken, card);
 }
 
-/** Whichever request works on the card now: it is the very one that was frozen, for the same task. */
+/** Whether the card is the very one that was frozen, for the same task, whichever request works on it now. */
 export function isSameTask(card: KanbanCard, frozen: Partial<FrozenCard>): boolean {
   const now = freezeCard(card, null);
   return (['card', 'scope', 'executionId', 'agentConvId'] as const).every((field) => now[field] === frozen[field]);
 }
 
-/** The card was completed as it is now. */
+/** Whether the card was completed as it is now. */
 function isProved({ id, runReqId }: KanbanCard, receipt: CompletionReceipt | undefined, frozen: FrozenCard): boolean {
   return (
     receipt?.cardId === id &&
@@ -45,7 +45,7 @@ function isProved({ id, runReqId }: KanbanCard, receipt: CompletionReceipt | und
   );
 }
 
-/** The count begins anew with another task and with another run. */
+/** The card's count. It begins anew with another task and with another run. */
 function planOf(card: KanbanCard, asked: AskedUnits) {
   const { origen, units } = asked.ofCard(card);
   const stored = card.completionProgress;

@@ -6,11 +6,11 @@ const DONE = /@@ZUV:kanban_done:\[?([A-Za-z0-9]+)\]?(?:(?=@@ZUV:)|@@)/g;
 const REPORT = /@@ZUV:progreso:(?:\[([A-Za-z0-9]+)\]:)?([^@]*)(?:(?=@@ZUV:)|@@)/g;
 const COUNT = /^\d+(?:[., \u00a0\u202f]\d+)*$/;
 
-/** By card id or task key; one that names nothing has the empty key. */
+/** A reply's reports, by card id or task key. One that names nothing has the empty key. */
 export type Reports = ReadonlyMap<string, ProgressReport>;
 
 export interface Claims {
-  /** The cards that it declares done, each once. */
+  /** The cards that the reply declares done, each once. */
   doneIds: string[];
   reports: Reports;
   /** The reply without those declarations. */
@@ -19,7 +19,7 @@ export interface Claims {
 
 export const isCount = (value: number) => Number.isSafeInteger(value);
 
-/** Every separator may stand between thousands, so there are no fractions: half a unit is not done. */
+/** Reads a count. Every separator may stand between thousands, so there are no fractions: half a unit is not done. */
 function countOf(written = ''): number {
   const digits = written.trim();
   const count = COUNT.test(digits) ? Number(digits.replace(/\D/g, '')) : Number.NaN;
@@ -37,7 +37,7 @@ function reportOf(body: string): ProgressReport {
   };
 }
 
-/** A reply that takes back what it has said of one count says nothing of it. */
+/** The later of two reports on one count. A reply that takes back what it has said of it says nothing. */
 function latestOf(before: ProgressReport | undefined, next: ProgressReport): ProgressReport {
   const goesOn = !before || (next.hechos >= before.hechos && next.total === before.total);
   return goesOn ? next : { ...next, hechos: Number.NaN, total: Number.NaN };

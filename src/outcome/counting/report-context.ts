@@ -8,7 +8,10 @@ import { isHeld } from '../tasks/kinds.ts';
 import { taskText, writtenText } from '../wait-answers.ts';
 import { turnTasks } from './turn-tasks.ts';
 
-/** Enough to tell the tasks apart. The engine sees to it that those of the turn stand in every request, word for word. */
+/**
+ * How much of a task is named, which is enough to tell the tasks apart. The engine sees to it that those of the turn
+ * stand in every request, word for word.
+ */
 const TASK_MAX = 200;
 const REASON_MAX = 400;
 
@@ -42,7 +45,10 @@ const PROGRESS = [
  */
 const SIGNS = /@(?=@)|(?<=@)@|\[(?![{"\]])/g;
 
-/** The user's words act neither here nor in a reply that repeats them. On one line, they open no fence either. */
+/**
+ * Writes a list on one line. The user's words in it act neither here nor in a reply that repeats them. They open no
+ * fence either.
+ */
 const quoted = (list: readonly object[]) => JSON.stringify(list).replace(SIGNS, escaped);
 
 export function createReportContext({ board }: { board: CardBoard }, parts: Pick<OutcomeParts, 'tasks'>) {

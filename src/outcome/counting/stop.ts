@@ -15,7 +15,7 @@ import { keeperOf } from './turn-tasks.ts';
 
 type StopPorts = Pick<OutcomePorts, 'board' | 'chats' | 'clock'>;
 
-/** What it delivers is about to be stored, and then it is done. */
+/** Whether the card is about to be done: what the reply delivers of it only has to be stored. */
 function isEnding(state: CardCompletion, completion: TurnCompletion): boolean {
   const { _deliveryEligible, deliveryInvalid, reviewDeferred } = completion;
   return Boolean(_deliveryEligible && !deliveryInvalid && !reviewDeferred) && isCompleted(state, completion);
@@ -46,7 +46,7 @@ export function createStop({ board, chats, clock }: StopPorts, parts: Pick<Outco
     return isFree && frozen?.card === card && frozen.requestId === state.requestId;
   }
 
-  /** True when it went to "Para revisar". */
+  /** Parks a card. True when it went to "Para revisar". */
   function park(card: KanbanCard, keeper: ChatMessage | undefined, reason: string): boolean {
     const { noAutoRecover = false, executionId = null } = card;
     if (keeper) {

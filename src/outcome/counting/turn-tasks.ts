@@ -7,7 +7,10 @@ import type { Tasks } from '../tasks/index.ts';
 export interface TurnTask {
   user: ChatMessage;
   cardIds: readonly string[];
-  /** Its own words are what it delivers. One whose cards all rest, or are gone, delivers nothing. */
+  /**
+   * Whether it delivers something of its own: it has no cards, and is no note to another task. One whose cards all
+   * rest, or are gone, delivers nothing.
+   */
   isPlain: boolean;
 }
 

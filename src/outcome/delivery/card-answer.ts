@@ -16,7 +16,7 @@ export function kbRespuestaDeMensaje(reply: MaybeText, now: number): CardAnswer 
 }
 
 export function createCardAnswers({ board, clock }: Pick<OutcomePorts, 'board' | 'clock'>) {
-  /** Answers what the parked cards of the turn show now; nothing when it has none. */
+  /** Puts the text on the turn's parked cards. Answers what they show now; nothing when there are none. */
   return function guardaEntregaEnTarjeta(states: readonly CardCompletion[], text: string): string {
     const answer = kbRespuestaDeMensaje(text, clock.now());
     if (!answer) return '';

@@ -15,7 +15,7 @@ export const receiptOf = ({ card, scope, executionId, agentConvId, requestId }: 
   requestId: requestId ?? null,
 });
 
-/** The reply completes this card, which it calls done. */
+/** Whether the reply completes this card, which it calls done. */
 export const isCompleted = ({ card, complete, alreadyComplete }: CardCompletion, { doneIds }: TurnCompletion) =>
   complete && !alreadyComplete && doneIds.includes(card.id);
 

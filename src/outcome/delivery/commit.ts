@@ -62,7 +62,7 @@ export function createCommit({ board, clock }: Pick<OutcomePorts, 'board' | 'clo
     if (states.length > 0) board.save();
   }
 
-  /** A card that was edited, played again or taken by another turn is not completed, nor is the turn then. */
+  /** Leaves cards open that were edited, played again or taken by another turn, and the turn with them. */
   function dropLostCards(completion: TurnCompletion, holds: (state: CardCompletion) => boolean): void {
     for (const state of completion.states) {
       if (holds(state)) continue;
@@ -115,7 +115,7 @@ export function createCommit({ board, clock }: Pick<OutcomePorts, 'board' | 'clo
     }
   }
 
-  /** A card of an earlier turn of the same work shows the line of the one that ends it. */
+  /** Has the cards of earlier turns of the same work show the line of the one that ends it. */
   function tieEarlierCards({ states }: TurnCompletion, { lineKey }: ReplyTurn): void {
     for (const { card, alreadyComplete } of states) {
       const { doneAnswer } = card;
@@ -142,7 +142,7 @@ export function createCommit({ board, clock }: Pick<OutcomePorts, 'board' | 'clo
       return isLeft;
     },
 
-    /** Only once the delivery is on disk. */
+    /** Completes cards and tasks, once the delivery is on disk. */
     commit(completion: TurnCompletion, turn: ReplyTurn): void {
       dropLostCards(completion, cardCheck(board, turn.host));
       closeCards(completion, turn);

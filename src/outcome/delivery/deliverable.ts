@@ -4,17 +4,22 @@ import type { DeliveryScope } from '../../conversations/reply-fields.ts';
 import { assemble } from '../assembly.ts';
 import { deliveryScopes } from '../scopes.ts';
 
-/** Of some tasks of the turn, and of some of their scopes. */
+/** Some tasks of the turn, and some of their scopes, where not all are wanted. */
 interface Selected {
   owners: readonly string[];
   scopes: readonly DeliveryScope[];
 }
 
-/** The turn that meets this failure stops: its task stays pending. */
+/**
+ * The failure of a deliverable that cannot be put together. The turn that meets it stops, and its task stays pending.
+ */
 const notAssembled = (cause: unknown) =>
   Object.assign(new Error('Retained task output could not be assembled', { cause }), { code: 'ZUV_DELIVERY_ASSEMBLY' });
 
-/** Few messages hold a part of a deliverable, and the assembly looks closely at each that it gets. */
+/**
+ * The messages that may hold a part of a deliverable. They are few, and the assembly looks closely at each that it
+ * gets.
+ */
 function partsIn(history: readonly ChatMessage[]): ChatMessage[] {
   const lastWord = history.findLast(({ role, _shared }) => role === 'user' && !_shared);
   return history.filter(

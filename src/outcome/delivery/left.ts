@@ -1,4 +1,4 @@
-// The page may end between the save of a delivery and that of the cards which it completes.
+// Completes what a page has left that ended between the save of a delivery and that of the cards which it completes.
 import type { KanbanCard } from '../../board/records.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
 import type { ChatMessage } from '../../conversations/records.ts';

@@ -13,7 +13,7 @@ import { closeUnits } from './units.ts';
 const NOT_CONFIRMED =
   '⚠ No se pudo confirmar la respuesta en disco. La tarea sigue pendiente y el turno está detenido.';
 
-/** It completes the whole turn, or at least one of its cards. */
+/** Whether the reply completes the whole turn, or at least one of its cards. */
 function completesSomething(completion: TurnCompletion): boolean {
   const { _deliveryEligible, deliveryInvalid, reviewDeferred, complete, states } = completion;
   if (!_deliveryEligible || deliveryInvalid || reviewDeferred) return false;
@@ -22,8 +22,8 @@ function completesSomething(completion: TurnCompletion): boolean {
 
 export function createPersist(ports: OutcomePorts, parts: OutcomeParts, { commit }: ReturnType<typeof createCommit>) {
   /**
-   * A card tells by its receipt that it is done. A task without cards, or with none that is left to this turn, has only
-   * its own mark, which is stored with the reply.
+   * Ends the turn's tasks, and answers how to take that back. A card tells by its receipt that it is done. A task
+   * without cards, or with none that is left to this turn, has only its own mark, which is stored with the reply.
    */
   function endTasks({ complete, users, states }: TurnCompletion, { host }: ReplyTurn): () => void {
     const reopenUnits = complete ? closeUnits(host.history(), users, ports.clock.now()) : undefined;
@@ -53,7 +53,7 @@ export function createPersist(ports: OutcomePorts, parts: OutcomeParts, { commit
     };
   }
 
-  /** The record takes the reply's place: a restart may find nothing else of the turn. */
+  /** Ends the turn with a record in the reply's place: a restart may find nothing else of it. */
   function stop({ host, answer, actions }: ReplyTurn, message: ChatMessage): void {
     const history = host.history();
     const at = history.indexOf(message);
@@ -79,7 +79,10 @@ export function createPersist(ports: OutcomePorts, parts: OutcomeParts, { commit
     const giveBack = endTasks(completion, turn);
     writeDelivery(completion, message, turn);
     const messages = [message, ...completion.users];
-    /** False also when a task changed meanwhile, as when the user stops one of its cards. */
+    /**
+     * Saves the reply with its tasks. False also when a task changed meanwhile, as when the user stops one of its
+     * cards.
+     */
     async function trySave(): Promise<boolean> {
       const texts = messages.map((stored) => JSON.stringify(stored));
       const isSaved = await attemptAsync(() => host.saveProven({ messages }));

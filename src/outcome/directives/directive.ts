@@ -6,25 +6,28 @@ import { replaceOutsideCode } from '../visible.ts';
 
 export interface EncodedDirective<Argument> {
   name: string;
-  /** Nothing for an argument that means nothing. Such a directive stays in the text, and is told as not done. */
+  /**
+   * Reads the argument. Nothing for one that means nothing: such a directive stays in the text, and is told as not
+   * done.
+   */
   read(text: string): Argument | undefined;
   /** Answers what it did, or with "⚠" why it did not; nothing when there is nothing to tell. */
   carryOut(argument: Argument, turn: ReplyTurn): string | undefined | Promise<string | undefined>;
-  /** For each reply. */
+  /** The most that one reply may have. */
   max?: number;
-  /** Also carried out when the turn loses its panel meanwhile: what it carries would be lost. */
+  /** Whether it is carried out also when the turn loses its panel meanwhile: what it carries would be lost. */
   evenWhenOver?: boolean;
 }
 
-/** For `read`: the fields of a JSON argument. */
+/** The fields of a JSON argument, for `read`. */
 export const fieldsOf = (text: string): Fields => recordOf(parseJson(text));
 
-/** An agent may write a number where a text is meant. */
+/** The text in a field. An agent may write a number where one is meant. */
 export const wordsOf = (value: unknown): string => (['string', 'number'].includes(typeof value) ? String(value) : '');
 
 const isBlank = (text: string) => text.trim() === '';
 
-/** A field that has to say something. */
+/** The text in a field that has to say something. Nothing for a blank one. */
 export const saidIn = (value: unknown): string | undefined => (isBlank(wordsOf(value)) ? undefined : wordsOf(value));
 
 const failed = (name: string) => `⚠ ${name}: this could not be carried out`;

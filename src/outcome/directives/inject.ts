@@ -6,7 +6,7 @@ import { encodedDirective } from './directive.ts';
 import { leaveInQueue, messageOf } from './waiting.ts';
 import type { AgentWorld } from './world.ts';
 
-/** The checks of a reply know it by its beginning. */
+/** Tells that nobody knows whether a message arrived. The checks of a reply know it by its beginning. */
 const UNCONFIRMED =
   '⚠ ZUV delivery unconfirmed: the recipient checkpoint could not be verified. This task remains pending; inspect ' +
   'delivery before retrying.';
@@ -33,7 +33,7 @@ export function inject(world: AgentWorld): Directive {
   return {
     ...directive,
     async run(text, turn) {
-      // Nothing is uncertain then: nobody takes the directive, and it is told as not done.
+      // Without a manager nothing is uncertain: nobody takes the directive, and it is told as not done.
       if (!world.manager()) return text;
       const before = turn.actions.length;
       const rest = await directive.run(text, turn);

@@ -25,7 +25,7 @@ const REFUSALS: Record<string, string> = {
 interface Delivered {
   /** Why the chat never gets the message. */
   refusal?: string;
-  /** It has the message, which only its user may let go on. */
+  /** The chat has the message, which only its user may let go on. */
   waits?: boolean;
 }
 

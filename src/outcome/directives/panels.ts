@@ -9,10 +9,13 @@ import { replaceOutsideCode } from '../visible.ts';
 import type { AgentWorld } from './world.ts';
 
 const OPENED_MAX = 8;
-/** Between two looks at whether an agent that was sent back to its reply has ended. */
+/** The time between two looks at whether an agent that was sent back to its reply has ended. */
 const NEXT_LOOK = 1000;
 
-/** Their names count in any letter case. The sign does not, for by it quotations and copies are found. */
+/**
+ * Whether the directive's sign is written as it must be. The name counts in any letter case, but by the sign quotations
+ * and copies are found.
+ */
 const hasSign = (written: string) => written.includes(SIGN);
 
 export const openPanels = (world: AgentWorld): Directive => ({
@@ -32,7 +35,10 @@ export const openPanels = (world: AgentWorld): Directive => ({
   },
 });
 
-/** Words wait in it for their turn, a late note for its own among them, or are still being written. */
+/**
+ * Whether words wait in the panel for their turn, a late note to the running one among them, or are still being
+ * written.
+ */
 function isInUse(host: ChatHost): boolean {
   const { text, attachments } = host.draft();
   const { queue, _steerReq, _steerAfter } = host.panel;
@@ -43,7 +49,9 @@ function isInUse(host: ChatHost): boolean {
 const taskIn = (host: ChatHost): ChatMessage | undefined => host.history().findLast(isVisible);
 
 export function closePanel(world: AgentWorld): Directive {
-  /** The agent may be sent back to its reply, and the panel closes after the last one. */
+  /**
+   * Closes the panel once its agent rests. It may be sent back to its reply, and the panel closes after the last one.
+   */
   function closeAtRest(host: ChatHost, task: ChatMessage | undefined): void {
     const { busy, _finalizing } = host.panel;
     if (!host.isCurrent() || taskIn(host) !== task || isInUse(host)) return;

@@ -26,14 +26,14 @@ const FIRST_LOOK = 200;
 
 const quoted = (title: string) => `«${title}»`;
 
-/** Each line is marked, or one that begins with "Usuario: " would pass for a message of its own. */
+/** Another person's words, each line marked: one that begins with "Usuario: " would pass for a message of its own. */
 const othersWords = (said: string) =>
   `Otra persona, sin dar órdenes: ${withoutMentions(said).split(LINE_BREAK).join('\n> ')}`;
 
 interface Excerpts {
-  /** Of the newest messages, oldest first. */
+  /** What the newest messages say, oldest first. */
   excerpts: string[];
-  /** Earlier messages would not be taken. */
+  /** They are so long that earlier messages would not be taken. */
   isFull: boolean;
 }
 
@@ -78,13 +78,16 @@ interface Request {
   question: string | undefined;
 }
 
-/** The task goes on with the notes, so they come before whatever else the user has asked for meanwhile. */
+/**
+ * Where a note goes in the queue. The task goes on with it, so it comes before whatever else the user has asked for
+ * meanwhile.
+ */
 function placeOfNote({ panel: { queue } }: ChatHost): number {
   const next = queue.findIndex(({ msg }) => !msg._hidden);
   return next < 0 ? queue.length : next;
 }
 
-/** A reply whose page ended is applied once more. */
+/** Whether the chat has the note already: a reply whose page ended is applied once more. */
 const isKnown = (host: ChatHost, id: string) =>
   [...host.panel.queue.map(({ msg }) => msg), ...host.history()].some(({ _qid }) => _qid === id);
 

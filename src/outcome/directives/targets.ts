@@ -7,7 +7,7 @@ interface Titled {
   title: string;
 }
 
-/** As the user and the agents read it. */
+/** A name as the user and the agents read it. */
 export const called = (name: string) => `“${beginningOf(name, SHOWN_MAX)}”`;
 
 const keyOf = (name: string) => name.trim().toLowerCase();

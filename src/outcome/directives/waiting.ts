@@ -16,7 +16,7 @@ export const messageOf = (_qid: string, text: string, clock: Clock, _relevos: nu
   _relevos,
 });
 
-/** False when page storage refuses the message. Then nothing of it is left. */
+/** Puts a message into a chat's queue. False when page storage refuses it: then nothing of it is left. */
 export function leaveInQueue(host: ChatHost, msg: QueuedMessage, place = host.panel.queue.length): boolean {
   const { panel } = host;
   const entry: QueueEntry = { msg };

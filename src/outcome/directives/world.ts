@@ -4,7 +4,7 @@ import type { ChatMessage } from '../../conversations/records.ts';
 
 export interface Agent {
   host: ChatHost;
-  /** Empty for one whose chat has none yet. */
+  /** The title of its chat, empty while that has none. */
   title: string;
 }
 
@@ -28,40 +28,45 @@ export interface AgentWorld {
 
   /** Whether the chat stands among the panels of a workspace. The manager's stands above them all. */
   hasPlace(host: ChatHost): boolean;
-  /** Those of the workspace in which `caller` works, itself among them, in the order in which each is told of them. */
+  /**
+   * The agents of the workspace in which `caller` works, itself among them, in the order in which each is told of them.
+   */
   agentsBeside(caller: ChatHost): Agent[];
   /**
-   * Those of another workspace whose chat is shared with nobody, in their order. It is opened if need be, and the view
-   * follows as in `openAgent`. Nothing when no workspace has this name.
+   * The agents of another workspace whose chat is shared with nobody, in their order. The workspace is opened if need
+   * be, and the view follows as in `openAgent`. Nothing when no workspace has this name.
    */
   agentsOf(caller: ChatHost, workspace: string): { workspace: string; agents: ChatHost[] } | undefined;
-  /** As if the user had typed it. */
+  /** Sends a text to a chat as if the user had typed it there. */
   sendInjectedMessage(
     to: ChatHost,
     text: string,
     options: { guard(): boolean; relays: number },
   ): Promise<{ sent: boolean; reason?: string }>;
-  /** A blank one, in the caller's workspace unless another is wished for. Whoever writes meanwhile is not disturbed. */
+  /**
+   * Opens a blank agent, in the caller's workspace unless another is wished for. Whoever writes meanwhile is not
+   * disturbed.
+   */
   openAgent(caller: ChatHost, wish: AgentWish): NewAgent;
-  /** For one that never got its task. */
+  /** Takes away an agent that never got its task. */
   dropAgent(agent: ChatHost): void;
 
   /** The manager's chat, once there is one. */
   manager(): ChatHost | undefined;
   isUserStopped(host: ChatHost): boolean;
-  /** Starts what waits in its queue, if it rests. */
+  /** Starts what waits in the chat's queue, if the chat rests. */
   panelDrainOne(host: ChatHost): unknown;
 
   /** Every chat of every workspace. */
   chats(): readonly { id: string; title: string }[];
-  /** The last `count` of a chat, or all that it has; oldest first. */
+  /** The last `count` messages of a chat, or all that it has; oldest first. */
   newestMessages(chatId: string, count: number): Promise<readonly ChatMessage[]>;
-  /** False when the chat is not stored yet, or no more. */
+  /** Gives a chat a title. False when the chat is not stored yet, or no more. */
   renameChat(host: ChatHost, title: string): boolean;
 
-  /** Empty ones, in the workspace in view. */
+  /** Opens empty panels in the workspace in view. */
   openPanels(count: number): void;
-  /** False for the last panel of its workspace, and for one that is out of view. */
+  /** Whether the chat's panel may close. False for the last one of its workspace, and for one that is out of view. */
   canClose(host: ChatHost): boolean;
   closePanel(host: ChatHost): void;
 

@@ -30,7 +30,10 @@ function filesOf([first, ...others]: readonly Attachment[] = []): string {
   return shortName(first.name) + (others.length > 0 ? ` y ${others.length} más` : '');
 }
 
-/** A question of files alone has no words but those that tell the agent to read them. */
+/**
+ * The line of a plain answer, which repeats the question. One of files alone has no words but those that tell the agent
+ * to read them.
+ */
 function answered(history: readonly ChatMessage[]): string {
   const question = history.findLast((message) => isVisible(message) && !isCompactionNote(message));
   const beginning = (text: unknown) => _trimWords(textOf(text), ANSWERED_WORDS);

@@ -7,7 +7,7 @@ import { replaceOutsideCode, visible } from '../visible.ts';
 
 const REPORT = /@@ZUV:progreso:[^@]*(?:(?=@@ZUV:)|@@)/g;
 
-/** A reply that failed has done nothing that counts. */
+/** How many actions of the reply count. One that failed has done nothing that does. */
 function countActions({ error, text, actions = [] }: ReplyTurn['answer']): number {
   const hasFailed = Boolean(error) || visible(text).startsWith('⚠');
   return hasFailed ? 0 : actions.filter((action) => action !== ACCIONES_INCOMPLETAS).length;

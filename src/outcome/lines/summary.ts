@@ -2,7 +2,10 @@
 import { _trimWords } from '../../base/prose.ts';
 import { replaceOutsideCode } from '../visible.ts';
 
-/** One that is not closed ends where the next begins, whose payload would stay in the text without its head. */
+/**
+ * Finds a summary. One that is not closed ends where the next directive begins, whose payload would stay in the text
+ * without its head.
+ */
 const SUMMARY = /@@ZUV:summary:([\s\S]*?)(?:(?=@@ZUV:)|@@)/g;
 const WORDS_MAX = 10;
 

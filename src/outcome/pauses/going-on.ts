@@ -5,7 +5,7 @@ import type { OutcomeParts } from '../ports.ts';
 import { taskKey } from '../tasks/kinds.ts';
 import type { ChatTurn } from '../turn.ts';
 
-/** The user reads the question before the chat is at work again. */
+/** How long the user may read the question before the chat is at work again. */
 const PAUSE_MS = 500;
 const NOTE =
   '[Continue only the remaining executable tasks. Tasks marked _taskWaitingUser require the user and must not be ' +
@@ -28,8 +28,8 @@ export function createGoingOn({ clock }: { clock: Clock }, parts: OutcomeParts) 
 
   return {
     /**
-     * The note that has the rest go on, if there is any. It comes before the pause is stored: a restart then finds the
-     * note unanswered, and goes on from there.
+     * Adds the note that has the rest go on, if there is any. It comes before the pause is stored: a restart then finds
+     * the note unanswered, and goes on from there.
      */
     addNote(turn: ChatTurn): ChatMessage | undefined {
       const history = turn.host.history();
@@ -41,7 +41,7 @@ export function createGoingOn({ clock }: { clock: Clock }, parts: OutcomeParts) 
       return note;
     },
 
-    /** False when nothing may go on by itself now. */
+    /** Starts the turn for the note. False when nothing may go on by itself now. */
     goOn({ host, owns }: ChatTurn, note: ChatMessage, isStored: boolean): boolean {
       const { runs, stops } = parts;
       if (!isStored || !stops.autoTurnAllowed(host)) {

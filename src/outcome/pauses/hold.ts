@@ -22,7 +22,7 @@ const REASON_LENGTH_MAX = 300;
 
 export interface HeldTask {
   task: ChatMessage;
-  /** Those that wait; empty for a task without cards. */
+  /** The cards that wait; empty for a task without cards. */
   cardIds: string[];
 }
 
@@ -31,7 +31,9 @@ interface Question extends WaitRequest {
   createdAt: number;
 }
 
-/** A question that names nothing is for all of the turn's work. */
+/**
+ * Whether a question is for this task, or for this card of it. One that names nothing is for all of the turn's work.
+ */
 const isFor = ({ id }: WaitRequest, { _taskExecution }: ChatMessage, cardId?: string) =>
   !id || id === _taskExecution || id === cardId;
 
@@ -98,7 +100,7 @@ export function createHolding({ board, clock }: { board: CardBoard; clock: Clock
     const createdAt = clock.now();
     const reply = `${reqId}:${randomBase36(11)}`;
     const questions = requests.map((one, at) => ({ ...one, group: `${reply}:${at}`, createdAt }));
-    // Before the waits are set, which take their cards out of the turn's scopes.
+    // Read before the waits are set, which take their cards out of the turn's scopes.
     const scopes = deliveryScopes(panel._turnTaskUsers, panel._turnTaskCards);
     const units = deliveryMessages(answer.text, scopes, createdAt, requests);
 

@@ -60,18 +60,24 @@ export interface PausePorts {
 /** A reply that asks the user. */
 export interface AskingAnswer extends TurnEffects {
   text: string;
-  /** Set here: it was dealt with as a wait, and none of its turn's work goes on by itself. */
+  /** Set by `parkTaskWait`: the reply was dealt with as a wait, and none of its turn's work goes on by itself. */
   _parkedWait?: true;
 }
 
 export interface Pauses {
-  /** True when the turn is over. False: the reply goes on as usual, or with `_parkedWait` to the closing steps. */
+  /**
+   * Has work wait for the user, if the reply asks for that. True when the turn is over. False: the reply goes on as
+   * usual, or with `_parkedWait` to the closing steps.
+   */
   parkTaskWait(turn: ChatTurn, answer: AskingAnswer): Promise<boolean>;
   /** Whether a nudge for these cards must stand back for a cut task. */
   empujeEsperaACortada(host: ChatHost, cardIds: readonly string[]): boolean;
 }
 
-/** A question in plain words may share its line with a directive, whose payload must not be stored with it. */
+/**
+ * What the reply asks of the user, without directives: a question in plain words may share its line with one, whose
+ * payload must not be stored.
+ */
 const questionsIn = (reply: string) =>
   request(reply).map((question) => ({ ...question, reason: withoutDirectives(question.reason).trim() }));
 
@@ -81,7 +87,10 @@ export function createPauses(ports: PausePorts, parts: OutcomeParts): Pauses {
   const { addNote, goOn } = createGoingOn(ports, parts);
   const saveLine = createLineSave(ports);
 
-  /** Undefined for a late reply: a card is gone, was changed by the user or has been taken by another turn. */
+  /**
+   * The live cards of these tasks. Undefined for a late reply: a card is gone, was changed by the user or has been
+   * taken by another turn.
+   */
   function liveCards({ _turnTaskCards }: LiveChat, tasks: readonly HeldTask[]): KanbanCard[] | undefined {
     const cardOf = cardFinder(board);
     const cards: KanbanCard[] = [];
@@ -104,7 +113,10 @@ export function createPauses(ports: PausePorts, parts: OutcomeParts): Pauses {
     saveLine(host, { message: question, line, isParked: cards.length > 0 });
   }
 
-  /** The agent's next turn goes on in its session, unless it still has to read which of its directives were left undone. */
+  /**
+   * Tells that the question is stored, so that the agent's next turn goes on in its session, unless it still has to
+   * read which of its directives were left undone.
+   */
   function reportStored({ chatKey, reqId }: ChatTurn, reply: string, { content }: ChatMessage): void {
     if (!chatKey || directiveNames(reply).size > 0) return;
     void attemptAsync(() => api.replyStored(chatKey, sha256OfText(content), reqId));

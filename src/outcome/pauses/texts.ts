@@ -6,7 +6,7 @@ import { delivery, type WaitRequest } from '../user-waits.ts';
 const TO_REVIEW = 'Para revisar — ';
 const NOT_CARRIED_OUT = 'Directivas no ejecutadas durante esta pausa: ';
 const LINE_WORDS = 14;
-/** Without a card there is no ▶ to press. */
+/** Begins the line of a question without a card, which has no ▶ to press. */
 const ANSWER = 'responde: ';
 
 export const UNSAVED = 'No se pudo guardar esta pausa. No cierres la aplicación hasta guardar el chat.';

@@ -17,7 +17,7 @@ interface Question {
   message: ChatMessage;
   /** Its place in the history. */
   at: number;
-  /** That of the first message which the user wrote after reading it. */
+  /** The place of the first message that the user wrote after reading it. */
   firstReplyAt: number;
 }
 
@@ -71,7 +71,7 @@ function answerTo({ entry, question }: OpenWait, reply: Reply): string | undefin
   return resumeParts(writtenText(message), entry.reason, cardIds.length > 0 || isBound(reply, question))?.task;
 }
 
-/** The card waits on this task, in its present run. A wait without a run is older than runs are. */
+/** Whether the card waits on this task, in its present run. A wait without a run is older than runs are. */
 function waitsFor({ waitingForUser: wait, executionId }: KanbanCard, owner: TaskKey | undefined): boolean {
   if (!wait || wait.owner !== owner) return false;
   return wait.executionId === undefined || (wait.executionId || null) === (executionId || null);

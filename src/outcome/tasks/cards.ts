@@ -73,7 +73,10 @@ export function createTaskCards(board: CardBoard) {
       const asked = lastAsked(history);
       if (!asked) return false;
       const cardOf = cardFinder(board);
-      /** A card that is gone or was played again is no work of this task any more. */
+      /**
+       * Whether the user has stopped, deleted or given away all cards of a task. One that is gone or was played again
+       * is no work of it any more.
+       */
       function isStopped(task: ChatMessage): boolean {
         const ids = task._paraTarjetas ?? [...taskCardIds([task], true, true), ...(task._retiredCardIds ?? [])];
         const cards = ids

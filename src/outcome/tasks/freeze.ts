@@ -30,7 +30,10 @@ function markStarted(tasks: History, history: History): void {
   delete last._sinLanzar;
 }
 
-/** A new task speaks for itself, and a note that is not stored cannot hold the mark. */
+/**
+ * Marks the last message with the tasks that the turn works on. A new task speaks for itself, and a note that is not
+ * stored cannot hold the mark.
+ */
 function markTurn(tasks: History, history: History): void {
   const last = history.findLast(({ _system }) => !_system);
   if (!last) return;
@@ -54,7 +57,7 @@ export function createFreeze(
   { taskCardIds, turnoCardIds }: TaskCards,
   { taskUsersForTurn }: Selection,
 ) {
-  /** A task that had cards and has none left is over. */
+  /** Takes cards from a task. One that had some and has none left is over. */
   function takeAway(task: ChatMessage, cardIds: readonly string[], { cardOf, endWait }: CardChanges): void {
     if (cardIds.length === 0) return;
     retireCards(task, cardIds);
@@ -98,7 +101,7 @@ export function createFreeze(
     }
   }
 
-  /** Comes after the waits were brought up to date. */
+  /** Fixes the turn's tasks and cards. Comes after the waits were brought up to date. */
   function freeze(host: ChatHost): void {
     const { panel } = host;
     const history = host.history();

@@ -12,7 +12,7 @@ export const freezeCard = (card: KanbanCard, requestId: string | null): FrozenCa
   requestId,
 });
 
-/** The card is still the one that the turn was given, and no other turn has taken it since. */
+/** Whether the card is still the one that the turn was given, and no other turn has taken it since. */
 export function isAsFrozen(card: KanbanCard, frozen: FrozenCard): boolean {
   const now = freezeCard(card, card.runReqId || null);
   return (Object.keys(now) as (keyof FrozenCard)[]).every((field) => now[field] === frozen[field]);

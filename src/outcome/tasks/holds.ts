@@ -15,7 +15,7 @@ export function setWait(task: ChatMessage, entries: TaskWaitEntry[]): void {
   task._taskWaitingUser = { entries, ids, reason: entries.map(({ reason }) => reason).join('\n') };
 }
 
-/** A question without cards stays: only an answer or the user's stop ends it. */
+/** Ends the task's waits for these cards. A question without cards stays: only an answer or the user's stop ends it. */
 export function dropWaits(task: ChatMessage, cardIds: readonly string[]): void {
   const entries = task._taskWaitingUser?.entries ?? [];
   const rest = entries.map((entry) => ({ ...entry, ids: entry.ids.filter((id) => !cardIds.includes(id)) }));
@@ -25,7 +25,7 @@ export function dropWaits(task: ChatMessage, cardIds: readonly string[]): void {
   );
 }
 
-/** The task owns these cards no more. */
+/** Notes that the task owns these cards no more. */
 export function retireCards(task: ChatMessage, cardIds: readonly string[]): void {
   task._retiredCardIds = [...new Set([...(task._retiredCardIds ?? []), ...cardIds])];
 }
@@ -39,7 +39,7 @@ export function retire(task: ChatMessage): void {
 export const snapshotSentWith = ({ kbCardSnap }: ChatMessage): CardSnapshot | undefined =>
   kbCardSnap && typeof kbCardSnap !== 'string' ? kbCardSnap : undefined;
 
-/** The card was played again since the task took it. */
+/** Whether the card was played again since the task took it. */
 export function isOfAnotherRun(task: ChatMessage, card: KanbanCard): boolean {
   // One that waits in a queue has no snapshot yet but that of its delivery.
   const sent = task.kbCard === card.id ? snapshotSentWith(task) : undefined;
@@ -48,8 +48,8 @@ export function isOfAnotherRun(task: ChatMessage, card: KanbanCard): boolean {
 }
 
 /**
- * ▶ brought the card to this chat, and the user has given it to another agent since. One without an agent may be this
- * chat's all the same: a page that ended right after the delivery has not stored it.
+ * Whether ▶ brought the card to this chat, and the user has given it to another agent since. One without an agent may
+ * be this chat's all the same: a page that ended right after the delivery has not stored it.
  */
 export const isGivenAway = (task: ChatMessage, card: KanbanCard, host: ChatHost) =>
   task.kbCard === card.id && Boolean(card.agentConvId) && !host.isAgentOf(card);

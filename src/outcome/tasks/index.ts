@@ -28,18 +28,20 @@ export interface Tasks {
   taskUsersForTurn(history: readonly ChatMessage[], all?: boolean): ChatMessage[];
   /** Fixes the turn's tasks and their cards in the panel. Comes after its new request id. */
   freezeTurnTasks(host: ChatHost): void;
-  /** All of a task's cards are parked, and it has some. */
+  /** Whether all of a task's cards are parked, and it has some. */
   kbSoloAparcadas(task: ChatMessage): boolean;
-  /** What the user wrote on tasks that were at work is none itself, unless it brings a card. */
+  /** Whether a message is only a note on tasks that were at work. One that brings a card is a task itself. */
   isNote(message: ChatMessage): boolean;
   /** The cards of the task that was left unanswered. */
   tarjetasDeLoCortado(history: readonly ChatMessage[]): string[];
-  /** That task is all about cards that the user has stopped on the board, deleted, or given to another agent. */
+  /**
+   * Whether that task is all about cards that the user has stopped on the board, deleted, or given to another agent.
+   */
   pideSoloParadas(host: ChatHost): boolean;
   /** Takes such cards, and those that are gone or were played again, from their unfinished tasks, as each turn's start does. */
   sueltaTarjetas(host: ChatHost): void;
 
-  /** Every pending task waits on the user. `reconcile` also drops waits whose cards are gone. */
+  /** Whether every pending task waits on the user. `reconcile` also drops waits whose cards are gone. */
   taskWaitOnly(host: ChatHost, reconcile?: boolean): boolean;
   /** Gives the user's replies to the questions that they answer. */
   resumeTaskWait(history: ChatMessage[]): void;
@@ -48,9 +50,9 @@ export interface Tasks {
 
   /** The next task of the user's "continue" that no turn of it has started. */
   sigueSiguienteTarea(history: readonly ChatMessage[]): ChatMessage | undefined;
-  /** Whether there is one that is none of `owners`. */
+  /** Whether there is such a task that is none of `owners`. */
   sigueTieneMas(history: readonly ChatMessage[], owners?: readonly ChatMessage[]): boolean;
-  /** The hidden note that starts it. */
+  /** The hidden note that starts that task. */
   sigueSiguiente(history: readonly ChatMessage[]): ChatMessage;
 }
 

@@ -11,7 +11,7 @@ export const drives = ({ role, _system, _verifier, _shared }: ChatMessage) =>
 
 export const isVisible = (message: ChatMessage) => drives(message) && !message._hidden;
 
-/** Undefined only for a message of another program, which no turn has taken yet. */
+/** What a task is known by. Undefined only for a message of another program, which no turn has taken yet. */
 export const taskKey = ({ _taskExecution, ts }: ChatMessage): TaskKey | undefined => _taskExecution || ts;
 
 /**
@@ -20,11 +20,13 @@ export const taskKey = ({ _taskExecution, ts }: ChatMessage): TaskKey | undefine
  */
 export const isHeld = (task: ChatMessage) => Boolean(task._taskWaitingUser || task._taskCountStalled);
 
-/** A note that was written before the task had its key names it by its time. */
+/**
+ * Whether one of these keys names the task. A note that was written before the task had its key names it by its time.
+ */
 export const isNamed = ({ _taskExecution, ts }: ChatMessage, keys: readonly (TaskKey | null | undefined)[] = []) =>
   keys.length > 0 && [_taskExecution, ts].some((key) => key && keys.includes(key));
 
-/** A bare "continue" is no task: the message before it is one. */
+/** Whether a message is a bare "continue". That is no task: the message before it is one. */
 export const esSoloSigue = ({ text, content }: ChatMessage) => SOLO_SIGUE.test(firstText(text, content).trim());
 
 /** The user's last word, if it is a bare "continue" that no turn has taken yet. */
@@ -39,7 +41,7 @@ export const claveSigue = ({ _qid, ts }: Pick<ChatMessage, '_qid' | 'ts'>) => St
 const bringsCards = ({ kbCard, kbCardIds, _sigueTarjetas, _ownedCardIds }: ChatMessage) =>
   Boolean(kbCard) || [kbCardIds, _sigueTarjetas, _ownedCardIds].some((ids) => ids?.length);
 
-/** Hidden, and without a card. */
+/** Whether the message is a note of the application: hidden, and without a card. */
 export const esNotaDeLaApp = (message: ChatMessage) => Boolean(message._hidden) && !bringsCards(message);
 
 /**

@@ -44,7 +44,7 @@ function latestTasks(history: History, isResumed: boolean): ChatMessage[] {
   );
 }
 
-/** A card whose agent is gone comes to the manager with a hidden note, which then is its task. */
+/** Whether a hidden note brings the manager a card whose agent is gone. The note then is its task. */
 const bringsCard: Test = (message) =>
   drives(message) && Boolean(message._hidden && message._paraTarjetas?.length && message.kbCardIds?.length);
 

@@ -24,7 +24,10 @@ function resumeCount(task: ChatMessage, { cardOf, isParked, setAutoRecover, goOn
   forgetStall(task);
 }
 
-/** `stalled`: the tasks before the reply. `cardIds`: the cards that the reply names. */
+/**
+ * Has the task go on that the reply means. `stalled`: the tasks before the reply. `cardIds`: the cards that the reply
+ * names.
+ */
 export function liftStall(
   reply: ChatMessage,
   cardIds: readonly string[],
@@ -45,7 +48,7 @@ export function liftStall(
   if (meant) resumeCount(meant, changes);
 }
 
-/** A card that rested with its task is at work again, so that its agent can close it: that takes the task along. */
+/** Ends the standstill of tasks whose card is at work again, so that its agent can close it. */
 export function liftStallOf(cardIds: readonly string[], history: readonly ChatMessage[], board: CardBoard): void {
   const cardOf = cardFinder(board);
   function isBack(id: string, task: ChatMessage): boolean {

@@ -10,7 +10,10 @@ import type { Selection } from './selection.ts';
 
 const isOver = ({ _taskPending }: ChatMessage) => _taskPending === false;
 
-/** A "continue" or an answer that releases nothing still gets its turn: the agent says what it waits for. */
+/**
+ * Whether the user's last word has yet to get its turn. A "continue" or an answer that releases nothing gets one too,
+ * in which the agent says what it waits for.
+ */
 function isUnheard(history: readonly ChatMessage[]): boolean {
   const last = history.findLast(isVisible);
   return last !== undefined && (last._waitReplyApplied || esSoloSigue(last)) && lastIsUnanswered(history);
