@@ -9,7 +9,7 @@ import { createCardStops } from './stop/index.ts';
 import { createWatchState, kbResetZuvNudge, renewGroup } from './watch-state.ts';
 import { createWatchdog } from './watchdog/index.ts';
 
-/** Starts nothing and reads nothing. */
+/** Makes the parts. Starts nothing and reads nothing. */
 export function createCards(ports: CardPorts): CardParts {
   const state = createWatchState();
   const parts = { state } as CardParts;

@@ -8,28 +8,31 @@ import type { CardLines } from '../outcome/ports.ts';
 import type { WatchState } from './watch-state.ts';
 
 export interface OwnerQuestion {
-  /** A turn counts until its panel is free again, not just until it has answered. */
+  /** Counts a turn until its panel is free again, not just until it has answered. */
   cerrando?: boolean;
-  /** Only the turn that the card's own task drives. */
+  /** Counts only the turn that the card's own task drives. */
   conduce?: boolean;
 }
 
 /** Who works on a card is never stored: it is asked of the live chats. */
 export interface Owners extends Pick<CardRuns, 'inOnePass' | 'kbCardFase' | 'kbCardWorking'> {
-  /** The manager works it, because it has no agent, or none that is left. */
+  /** Whether the manager works the card, because it has no agent, or none that is left. */
   kbIsZuvRouted(card: Pick<Partial<KanbanCard>, 'agentConvId'>): boolean;
   /** The chat whose turn works the card. */
   kbTurnoDeTarjeta(card: KanbanCard, question?: OwnerQuestion): ChatHost | null;
 }
 
 export interface Play extends Pick<CardRuns, 'kbRunCards'> {
-  /** Once the chats are there, the cards go on that the page before has left on their way to an agent. */
+  /** Goes on with the cards that the page before has left on their way to an agent, once the chats are there. */
   start(): void;
-  /** The task of the card's present execution is still on its way to an agent: nobody else may judge the card yet. */
+  /**
+   * Whether the task of the card's present execution is still on its way to an agent: nobody else may judge the card
+   * yet.
+   */
   isDelivering(card: KanbanCard): boolean;
   /**
-   * For a running card whose task no chat has got, because the application ended between ▶ and the delivery: it joins
-   * the others, in the execution that it is in. Does nothing while `isDelivering`.
+   * Delivers the task of a running card that no chat has got, because the application ended between ▶ and the delivery.
+   * The card joins the others, in the execution that it is in. Does nothing while `isDelivering`.
    */
   deliver(card: KanbanCard): void;
 }
@@ -46,7 +49,7 @@ export interface Nudges {
 
 /** The line in the chat below the last reply on a parked card. */
 export interface ReviewLines extends Pick<CardLines, 'lineaSinGuardar' | 'reintentaGuardarLinea'> {
-  /** Writes those that are pending, then lets the chat's queue go on. Answers how many there were. */
+  /** Writes the lines that the chat's cards still owe, then lets its queue go on. Answers how many there were. */
   kbLineasPendientes(host: ChatHost): number;
   /** Ties cards to the review lines of this history again. True when one changed. */
   religaLineasDelVigilante(history: readonly ChatMessage[]): boolean;
@@ -61,7 +64,7 @@ export interface Watchdog {
 
 export interface CardParts {
   state: WatchState;
-  /** For the manager's chat. */
+  /** What the manager's cards may spend together, as the manager's chat renews it. */
   group: NonNullable<ChatHost['cardGroup']>;
   owners: Owners;
   play: Play;

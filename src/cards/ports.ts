@@ -12,25 +12,28 @@ import type { Newcomers } from '../workspaces/newcomers/records.ts';
 import type { Workspace } from '../workspaces/records.ts';
 
 export interface CardChats {
-  /** The live ones, those in view first, the manager's last. */
+  /** The live chats, those in view first, the manager's last. */
   all(): readonly ChatHost[];
   manager(): ChatHost | undefined;
   /** Every stored chat. Undefined before the index has come: then nothing proves that a chat is gone. */
   index(): readonly ConversationIndexEntry[] | undefined;
-  /** A chat that the index lacks is gone. False while the store could not read all of them. */
+  /** Whether a chat that the index lacks is gone. False while the store could not read all of them. */
   isWhole(): boolean;
   /** False for a chat in view whose workspace has lost its folder. */
   hasWorkspaceFolder(host: ChatHost): boolean;
-  /** The pill of these agents says "err": their last turn was stopped or has failed. It holds for as long as nothing changes. */
+  /**
+   * Answers a test whether an agent's pill says "err": its last turn was stopped or has failed. The test holds for as
+   * long as nothing changes.
+   */
   openFailures(): (convId: string) => boolean;
 }
 
 export interface Spaces {
   list(): readonly Workspace[];
   activeWsId(): string | null;
-  /** Panels are being torn down and built. */
+  /** Whether panels are being torn down and built. */
   isRebuilding(): boolean;
-  /** It is the one in front, or beneath another view, and has its panels: no build brings more. */
+  /** Whether the workspace is the one in front, or beneath another view, and has its panels: no build brings more. */
   isMounted(wsId: string): boolean;
   /** Gives the chats of a workspace their panels, out of view. False when that failed. */
   buildWsInBackground(wsId: string): boolean;
@@ -39,7 +42,7 @@ export interface Spaces {
 /** A blank panel that a card is about to take. */
 export interface AgentClaim {
   readonly host: ChatHost;
-  /** Still blank: the user has neither written there nor chosen anything. */
+  /** Whether it is still blank: the user has neither written there nor chosen anything. */
   holds(): boolean;
   /** Ends the claim. A panel that was not used goes back, with whatever the user has done in it. */
   release(): void;
@@ -52,9 +55,9 @@ export interface Agents {
    * that cannot be.
    */
   open(convId: string, wsId: string | undefined): Promise<ChatHost | undefined>;
-  /** The workspace has its folder, or needs none. */
+  /** Whether the workspace has its folder, or needs none. */
   hasFolder(wsId: string): Promise<boolean>;
-  /** For a new agent with this title. Undefined when the workspace cannot take one. */
+  /** Claims a panel for a new agent with this title. Undefined when the workspace cannot take one. */
   claim(wsId: string, title: string): AgentClaim | undefined;
 }
 
@@ -63,7 +66,7 @@ export interface CardPorts {
   storage: KeyValueStorage;
   live: LiveBoard;
   board: CardBoard;
-  /** Another computer has started the card while this page was open, and sees to it. */
+  /** Whether another computer has started the card while this page was open, and sees to it. */
   isRunElsewhere(card: KanbanCard): boolean;
   chats: CardChats;
   spaces: Spaces;
@@ -78,11 +81,13 @@ export interface CardPorts {
   abort(reqId: string, reason: string): void;
   /** A new key for a done line; `chatKey` is the chat's `keys().doneLine`. */
   nuevaClaveLinea(chatKey: string): string;
-  /** The user has accepted the line. */
+  /** Whether the user has accepted the line. */
   isReviewed(lineKey: string): boolean;
-  /** These lines are on disk. */
+  /** Notes that these lines are on disk. */
   kbConfirmaLineaDeTarjetas(lineKeys: string | readonly string[]): void;
-  /** Cards that an earlier run of the application had given up go to "Para revisar". Does nothing once it has run. */
+  /**
+   * Moves cards that an earlier run of the application had given up to "Para revisar". Does nothing once it has run.
+   */
   kbBarridoParaRevisar(): void;
   /** The pictures of a card's content, copied as attachments. */
   kbCardAttachments(card: KanbanCard): Promise<Attachment[]>;

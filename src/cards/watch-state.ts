@@ -4,7 +4,7 @@ import { type KeyValueStorage, writeStored } from '../base/storage.ts';
 import type { KanbanCard } from '../board/records.ts';
 
 export interface WatchState {
-  /** These go by card id. The earliest time of the next action: */
+  /** The earliest time of the next action on a card. This and the next four go by card id. */
   kbPingState: Map<string, number>;
   /** Since when the card cannot be moved on. */
   _kbBlockedSince: Map<string, number>;
@@ -14,12 +14,18 @@ export interface WatchState {
   _kbEsperaWs: Map<string, number>;
   _kbEsperaAviso: Set<string>;
 
-  /** By workspace id: when it may be built again, and how often that was tried. A card whose agent comes forgets it. */
+  /**
+   * When a workspace may be built again, and how often that was tried, by its id. Forgotten when the agent of a waiting
+   * card comes.
+   */
   _kbEsperaIntento: Map<string, { proximo: number; veces: number }>;
-  /** Until when it is not built again, whatever comes. */
+  /** Until when a workspace is not built again, whatever comes. */
   _kbAutoOpened: Map<string, number>;
 
-  /** The manager's cards share one budget. 0: the group has not been seen yet. */
+  /**
+   * How often the manager's cards were pushed since their last rest, and when the next push may come. 0: they have not
+   * been seen yet.
+   */
   _kbZuvPingCount: number;
   _kbZuvPingAfter: number;
   /** When each of them was last chosen. */
@@ -56,15 +62,15 @@ export function forgetCard(state: WatchState, card: KanbanCard): void {
   forgetWaits(state, card);
 }
 
-/** The manager's cards begin anew with what they may spend. */
+/** Gives the manager's cards anew what they may spend together. */
 export function kbResetZuvNudge(state: WatchState): void {
   Object.assign(state, { _kbZuvPingCount: 0, _kbZuvPingAfter: 0 });
 }
 
-/** Page storage keeps the rests of the manager's cards across a restart. */
+/** Where page storage keeps the rests of the manager's cards across a restart. */
 export const GROUP_RESTS = { count: 'zuvKbRestCount', after: 'zuvKbRestAfter' } as const;
 
-/** One of them was played or is done, or all have gone to the user: none of them rests any longer. */
+/** Ends the rests of the manager's cards: one of them was played or is done, or all have gone to the user. */
 export function renewGroup(state: WatchState, storage: KeyValueStorage): void {
   kbResetZuvNudge(state);
   for (const key of Object.values(GROUP_RESTS)) writeStored(storage, key, '0');

@@ -5,7 +5,7 @@ import { kb } from '../../board/live/general.ts';
 import { columnOrFirst } from '../../board/operations/lists.ts';
 import type { BoardDocument, KanbanCard } from '../../board/records.ts';
 
-/** A long card is read only as far as this needs. */
+/** How much of a card is read, which is enough for its line. */
 const HTML_READ = 4000;
 const TEXT_MAX = 160;
 

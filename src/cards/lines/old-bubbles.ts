@@ -11,7 +11,7 @@ export function createRetying(
   { board, live }: CardPorts,
   { placesIn }: Places,
 ): ReviewLines['religaLineasDelVigilante'] {
-  /** True when the card changed. */
+  /** Ties a card to the line under its own reply, in place of the old bubble's. True when the card changed. */
   function retie(card: KanbanCard, bubble: string, line: string | undefined): boolean {
     const answer = card.doneAnswer;
     if (!answer || (!line && !kbEnRevision(live.KB, card))) return false;

@@ -28,7 +28,7 @@ function esDeSuEjecucion(named: NamedCards, { id, executionId }: Run): boolean {
   return run !== undefined && (!run || !executionId || run === executionId);
 }
 
-/** A hidden note that names no cards belongs to the turn before it. */
+/** Whether a message opened a turn. A hidden note that names no cards belongs to the turn before it. */
 const opensTurn = ({ role, _system, _shared, _hidden, _paraTarjetas, _sigueTarjetas }: ChatMessage) =>
   role === 'user' && !_system && !_shared && Boolean(!_hidden || _paraTarjetas || _sigueTarjetas);
 
@@ -40,11 +40,11 @@ interface CardTurn {
   end: number;
 }
 
-/** This visible message gave the card its present run: nothing before it counts. */
+/** Whether a visible message gave the card its present run: nothing before it counts. */
 const opensRunOf = ({ opening, cards }: CardTurn, { id, executionId }: Run) =>
   Boolean(executionId) && isVisible(opening) && cards.get(id) === executionId;
 
-/** The newest first. */
+/** A chat's turns, the newest first. */
 type CardTurns = () => Iterable<CardTurn>;
 
 /** Tells which messages of a chat belong to which run of a card. A card may come back to its chat many times. */
@@ -88,7 +88,7 @@ type Test = (message: ChatMessage) => boolean;
 const isReply: Test = (message) =>
   isAnswer(message) && !message._hidden && !message._reviewStatus && !message._lineaRevisar;
 
-/** What its turn did may stand there still, without a line of its own. */
+/** Whether a message has no line yet. What its turn did may stand there all the same. */
 const isFree: Test = ({ appRk, appSummary, appSoloRegistro }) => !appRk && !appSummary && !appSoloRegistro;
 
 export const holdsLine = ({ doneAnswer }: KanbanCard, lineKey: string) =>
@@ -100,8 +100,9 @@ export function createPlaces({ live, runner, isReviewed }: CardPorts) {
   const turnsOf = createCardMessages(runner.tasks);
 
   /**
-   * It carries the line of a parked card. One that no card holds counts as well: the application may have ended before
-   * the card was saved with it. Only the old form, with its reason, also stood under tasks that had no card.
+   * Whether a message carries the line of a parked card. One that no card holds counts as well: the application may
+   * have ended before the card was saved with it. Only the old form, with its reason, also stood under tasks that had
+   * no card.
    */
   function hasCardLine({ appRk, appSummary }: ChatMessage): boolean {
     const summary = textOf(appSummary);
@@ -135,7 +136,7 @@ export function createPlaces({ live, runner, isReviewed }: CardPorts) {
     }
 
     return {
-      /** Undefined when both places have a line of something else. */
+      /** Where the card's line belongs. Undefined when both places have a line of something else. */
       placeOf(card: KanbanCard): ChatMessage | undefined {
         const reply = lastOfRun(card, isReply);
         if (reply && isOpen(reply)) return reply;

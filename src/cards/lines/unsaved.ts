@@ -23,7 +23,7 @@ export function createUnsavedLines(ports: CardPorts): Pick<ReviewLines, 'lineaSi
 
   const isDeleted = (chat: string) => chats.isWhole() && (chats.index() ?? []).every(({ id }) => id !== chat);
 
-  /** True when there is nothing left to save. */
+  /** Saves a line with its chat. True when there is nothing left to save. */
   async function save(chat: string, line: PendingLine): Promise<boolean> {
     const host = holderOf(chat);
     if (!host) {

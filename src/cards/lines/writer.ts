@@ -12,7 +12,7 @@ import type { ReviewLines } from '../parts.ts';
 import type { CardPorts } from '../ports.ts';
 import type { Places } from './places.ts';
 
-/** The answer that the card shows stays, unless it is of an earlier run. */
+/** What the card shows with its line. Its answer stays, unless it is of an earlier run. */
 function answerOf({ doneAnswer, executionId }: KanbanCard, { role, content }: ChatMessage): string {
   const { text = '', exec } = doneAnswer ?? {};
   const isOfThisRun = exec === undefined || exec === (executionId ?? null);
@@ -24,7 +24,7 @@ export function createWriter(ports: CardPorts, { hasCardLine, placesIn }: Places
 
   const isInReview = (card: KanbanCard) => kbEnRevision(live.KB, card);
 
-  /** The next pass tries again, and no task waits for that. */
+  /** Has the next pass of the watchdog try again. No task waits for that. */
   function askAgain(cards: readonly KanbanCard[]): void {
     const parked = cards.filter(isInReview);
     for (const card of parked) Object.assign(card, { lineaRevisarPendiente: true, _lineaNoBloquea: true });
@@ -42,7 +42,10 @@ export function createWriter(ports: CardPorts, { hasCardLine, placesIn }: Places
     return line;
   }
 
-  /** Cards of one reply share its line, so each place is found before any line is written. */
+  /**
+   * Writes the lines of these cards, and answers their keys. Cards of one reply share its line, so each place is found
+   * before any line is written.
+   */
   function write(host: ChatHost, cards: readonly KanbanCard[]): string[] {
     const places = cards.map(placesIn(host.history()).placeOf);
     const messages = new Set(places.flatMap((message) => message ?? []));
@@ -52,7 +55,7 @@ export function createWriter(ports: CardPorts, { hasCardLine, placesIn }: Places
     });
   }
 
-  /** The queue goes on, unless the panel has got another chat meanwhile. */
+  /** Lets the chat's queue go on, unless the panel has got another chat meanwhile. */
   function release(host: ChatHost, chat: string): void {
     const { panel } = host;
     if (panel._guardandoLineas?.has(chat)) return;
@@ -60,7 +63,10 @@ export function createWriter(ports: CardPorts, { hasCardLine, placesIn }: Places
     if (host.keys().queue === chat) void runner.queue.panelDrainOne(host);
   }
 
-  /** One save takes all of them to the disk, so that one of them proves the others. */
+  /**
+   * Ties the cards to their lines once these are on disk. One save takes all of them there, so that one of them proves
+   * the others.
+   */
   async function prove(lines: readonly string[], host: ChatHost): Promise<void> {
     const isSaved = await attemptAsync(() => host.saveProven({ line: lines[0] }));
     if (isSaved) ports.kbConfirmaLineaDeTarjetas(lines);
@@ -68,7 +74,7 @@ export function createWriter(ports: CardPorts, { hasCardLine, placesIn }: Places
     else askAgain(allCards(live.KB).filter(({ doneAnswer }) => lines.includes(doneAnswer?.rkPend ?? '')));
   }
 
-  /** The save leaves at once, while the panel surely shows this chat. */
+  /** Saves the lines, while the chat's queue waits. The save leaves at once, while the panel surely shows this chat. */
   async function save(host: ChatHost, chat: string, lines: readonly string[]): Promise<void> {
     const { panel } = host;
     panel._guardandoLineas ??= new Map();

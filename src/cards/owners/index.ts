@@ -8,20 +8,20 @@ import { mensajeQueConduce } from '../../outcome/tasks/kinds.ts';
 import type { OwnerQuestion, Owners } from '../parts.ts';
 import type { CardPorts } from '../ports.ts';
 
-/** Answers that hold for as long as nothing changes. */
+/** Remembers answers for as long as nothing changes. */
 function createPasses() {
   let answers: Map<string, unknown> | null = null;
   return {
     isOpen: () => answers !== null,
 
-    /** Within a pass a question is looked into once; outside of one, each time. */
+    /** Answers a question, which is looked into once within a pass; outside of one, each time. */
     once<T>(question: string, look: () => T): T {
       if (!answers) return look();
       if (!answers.has(question)) answers.set(question, look());
       return answers.get(question) as T;
     },
 
-    /** One inside another begins anew, since something may have changed by then. */
+    /** Runs a pass. One inside another begins anew, since something may have changed by then. */
     inOnePass<T>(pass: () => T): T {
       const outer = answers;
       answers = new Map();
@@ -34,10 +34,13 @@ function createPasses() {
   };
 }
 
-/** A shorter rest looks like a place in the queue. */
+/** The shortest rest that is shown as one. A shorter one looks like a place in the queue. */
 const REST_SHOWN = 5 * MINUTE;
 
-/** The turn's request is the card's own, or the card was among its tasks when it began. */
+/**
+ * Whether the chat's turn carries the card: the turn's request is the card's own, or the card was among its tasks when
+ * it began.
+ */
 function carries({ panel }: ChatHost, card: KanbanCard): boolean {
   if (card.runReqId && card.runReqId === panel.reqId) return true;
   const frozen = panel._turnTaskCards?.get(card.id);
@@ -58,7 +61,7 @@ export function createOwners({ board, chats, clock, isRunElsewhere, runner }: Ca
 
   const live = () => once('live', () => chats.all().filter(({ panel }) => !panel._disposed));
 
-  /** Few are at any time, and most cards are answered by that alone. */
+  /** The chats at work. They are few at any time, and most cards are answered by that alone. */
   const atWork = () => once('at work', () => live().filter(({ panel }) => panel.busy || panel._finalizing));
 
   /** Whoever has to work the card, at work or not. More than one only while a panel gives its chat to another. */
@@ -75,7 +78,7 @@ export function createOwners({ board, chats, clock, isRunElsewhere, runner }: Ca
     const message = mensajeQueConduce(host.history(), true);
     if (!message) return false;
     if (message._hidden && message._sigueTarjetas?.includes(card.id)) return true;
-    // Also those that were stopped before it.
+    // The cards that were stopped before it count, too.
     const owned = [...runner.tasks.taskCardIds([message], true), ...(message._retiredCardIds ?? [])];
     return owned.some((id) => id === card.id || host.panel._turnTaskCards?.get(id));
   }
@@ -108,7 +111,7 @@ export function createOwners({ board, chats, clock, isRunElsewhere, runner }: Ca
     if (!isWorked && !isRunning) return { fase: 'ninguna', motivo: '', hasta: 0 };
     if (kbTeEspera(card)) return { fase: 'espera', motivo: 'tuya', hasta: 0 };
     if (isWorked) return { fase: 'trabaja', motivo: '', hasta: 0 };
-    // How it fares there is not known here.
+    // How the card fares on another computer is not known here.
     if (isRunElsewhere(card)) return { fase: 'cola', motivo: '', hasta: 0 };
     if (!runner.newcomers.mayGoOn('card', card.id)) return { fase: 'espera', motivo: 'nueva', hasta: 0 };
     const hasta = Math.max(0, card.nudgeAfter ?? 0);

@@ -50,7 +50,7 @@ function kbQuitaBloqueDeTarjeta(text: string, cardId: string, cardIds: readonly 
   return kept.join('\n').trim();
 }
 
-/** Changes the message in place. False when it carries no card any more, and should go. */
+/** Takes the card out of the message, in place. False when it carries no card any more, and should go. */
 export function kbSacaDeLaCola(message: QueuedMessage, cardId: string): boolean {
   const cards = cardsOf(message);
   const retired = eachOnce(...(message._retiredCardIds ?? []), cardId);

@@ -21,7 +21,7 @@ import type { Agents } from '../ports.ts';
 import { outside } from './outside.ts';
 
 const TITLE_MAX = 60;
-/** Between two looks at whether a chat has come. */
+/** The time between two looks at whether a chat has come. */
 const LOADING_MS = 50;
 
 const workspaceOf = (wsId: string | undefined) => workspaceState.WORKSPACES.find(({ id }) => id === wsId);

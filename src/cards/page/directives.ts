@@ -3,7 +3,10 @@ import type { Directive } from '../../outcome/reply-outcome.ts';
 import { addCardDirective, kanbanContext } from '../directives/index.ts';
 import { cardPorts } from './ports.ts';
 
-/** Who is done with a card says so in its reply, and the outcome of its turn completes it. */
+/**
+ * The directives on cards. None completes one: who is done with a card says so in its reply, and the outcome of its
+ * turn completes it.
+ */
 export const cardDirectives: readonly Directive[] = [addCardDirective(cardPorts)];
 
 /** What the manager's turns are told of the board. */

@@ -16,7 +16,7 @@ export const cardsAtWork = { kbEnRevision, resumenSinMotivo } as Neighbours['car
 
 export const cardLines = {} as CardLines;
 
-/** An agent that borrowed its card's model gives it back, and new models show up by themselves. */
+/** Has agents give back the models that they borrowed for their cards, and new models show up by themselves. */
 function followModels(): void {
   for (const panel of allLivePanels()) attempt(() => apuntaModelosDelPanel(panel));
   void attemptAsync(refreshModelCatalog);

@@ -13,8 +13,8 @@ export interface CardRun {
   readonly cardId: string;
   readonly ejec: string | undefined;
   /**
-   * An earlier page has left it, or the watchdog sends it: nobody may be there to read a notice, and a chat may have the
-   * task already.
+   * Whether an earlier page has left it, or the watchdog sends it. Then nobody may be there to read a notice, and a
+   * chat may have the task already.
    */
   readonly isUnseen: boolean;
 }

@@ -13,7 +13,7 @@ import { hasTask } from './left.ts';
 import { homeOf, isNamed, kbBestWorkspaceFor } from './matching.ts';
 import { kbTaskText, managerTaskText, type TaskTexts } from './task-text.ts';
 
-/** The user may take each blank panel that was meant for the card. */
+/** How many blank panels are tried. The user may take each that was meant for the card. */
 const CLAIMS = 3;
 
 interface Letter {
@@ -21,7 +21,7 @@ interface Letter {
   pictures: Attachment[];
   /** Whether the panel is still the right one. */
   guard(): boolean;
-  /** Before its turn begins. */
+  /** Called when the chat has the task, before its turn begins. */
   entered?(): void;
 }
 
@@ -29,7 +29,7 @@ export interface Deliverers {
   kbRunCardOnAgent: Deliverer;
   kbRunCardOnNewAgent: Deliverer;
   kbRunZuvGroup: Deliverer;
-  /** From now on the card is this chat's. */
+  /** Gives the card to this chat from now on. */
   bindTo(card: KanbanCard, chat: ConversationIndexEntry, home: Workspace | undefined): void;
 }
 
@@ -46,7 +46,7 @@ export function createDeliverers(ports: CardPorts, { kbIntentoVigente }: Attempt
     board.repaint();
   }
 
-  /** The pictures are copied for the message. Without one, nobody else would ever delete the copies. */
+  /** Sends the task with copies of the card's pictures. When nothing was sent, nobody else would ever delete them. */
   async function withPictures(
     attempt: CardDeliveryAttempt,
     send: (pictures: Attachment[]) => Promise<boolean>,

@@ -72,7 +72,7 @@ export function createPlay(ports: CardPorts, parts: CardParts): Play {
 
   const isComing = (card: KanbanCard, hosts: readonly ChatHost[]) => hosts.some((host) => isNext(host, card, board));
 
-  /** Undoes a stop by the user, but never sets a second turn on what is worked on. */
+  /** Whether ▶ starts the card. It undoes a stop by the user, but never sets a second turn on what is worked on. */
   const isFree = (card: KanbanCard, hosts: readonly ChatHost[]) =>
     card.paradaPorTi || !(parts.owners.kbCardWorking(card) || isComing(card, hosts));
 

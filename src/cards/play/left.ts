@@ -15,13 +15,16 @@ export function leftRuns(storage: KeyValueStorage): CardRun[] {
   );
 }
 
-/** What a full storage refuses, the watchdog of the next page finds on the board, after its time of grace. */
+/**
+ * Stores these runs for the next page. What a full storage refuses, its watchdog finds on the board, after its time of
+ * grace.
+ */
 export function keepRuns(storage: KeyValueStorage, runs: readonly CardRun[]): void {
   const kept = runs.map(({ cardId, ejec }) => ({ cardId, ejec }));
   writeStored(storage, KEY, kept.length > 0 ? JSON.stringify(kept) : null);
 }
 
-/** The chat has got the task of the card's present run: an earlier page came as far as that, and no further. */
+/** Whether the chat has got the task of the card's present run: an earlier page came as far as that, and no further. */
 export function hasTask({ panel, history }: ChatHost, card: KanbanCard): boolean {
   const isIt = (message: ChatMessage) => message.kbCard === card.id && !isOfAnotherRun(message, card);
   return panel.queue.some(({ msg }) => isIt(msg)) || history().some(isIt);

@@ -8,7 +8,7 @@ import type { Spaces } from '../ports.ts';
 
 type Chats = readonly ConversationIndexEntry[];
 
-/** A shorter title is in too many others. */
+/** The shortest title that is looked for within others. A shorter one is in too many. */
 const CONTAINED_MIN = 6;
 const TOKEN_MIN = 3;
 const SIMILAR = 0.6;
@@ -25,7 +25,7 @@ const _kbNorm = (text: string) =>
     .replace(/\s+/g, ' ')
     .trim();
 
-/** What stands in for a missing title says nothing of a card or a chat. */
+/** Whether a title says something of its card or chat. What stands in for a missing one does not. */
 export const isNamed = (title: string) => !['', t('kbUntitled'), t('newChat')].includes(title.trim());
 
 const _kbTokens = (text: string) =>

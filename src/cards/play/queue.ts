@@ -12,7 +12,7 @@ import { homeOf, kbFindAgentForCard } from './matching.ts';
 
 const NOT_STARTED = 'La tarjeta no pudo iniciarse — pulsa ▶ de nuevo';
 
-/** Between two looks at whether the chats and their workspaces are there. */
+/** The time between two looks at whether the chats and their workspaces are there. */
 const LOOK_MS = 500;
 
 export function createDeliveryQueue(
@@ -20,11 +20,11 @@ export function createDeliveryQueue(
   { cardAtWork, kbEntregaEnOrden }: Attempts,
   { bindTo, kbRunCardOnAgent, kbRunCardOnNewAgent, kbRunZuvGroup }: Deliverers,
 ) {
-  /** In the order of their ▶, each until its delivery has ended. */
+  /** The runs to deliver, in the order of their ▶, each until its delivery has ended. */
   const _kbResolveQueue = new Set<CardRun>();
-  /** Those of the page before, until this one has its chats. */
+  /** The runs that the page before has left, until this one has its chats. */
   const left = new Set(leftRuns(storage));
-  /** Delivered, but the disk may not have the chat yet. */
+  /** The runs that were delivered, while the disk may not have the chat yet. */
   const unproven = new Set<CardRun>();
   let _kbResolving = false;
 
@@ -40,7 +40,7 @@ export function createDeliveryQueue(
 
   const isAgent = (convId: string | null) => chats.index()?.some(({ id }) => id === convId) === true;
 
-  /** A page that ended right after the delivery has not stored whose the card is. */
+  /** The chat that has the card's task. A page that ended right after the delivery has not stored whose the card is. */
   const holderOf = (card: KanbanCard) => chats.all().find((host) => hasTask(host, card));
 
   /** Whether the card has an agent now: its own, the one that has its task, or one that is found by the card's title. */
@@ -52,7 +52,7 @@ export function createDeliveryQueue(
     return chat !== undefined;
   }
 
-  /** The chat that has got the task. */
+  /** Brings a card to an agent, and answers the chat that has got the task. */
   async function deliver(run: CardRun, card: KanbanCard): Promise<ChatHost | undefined> {
     const holder = run.isUnseen && !isAgent(card.agentConvId) ? holderOf(card) : undefined;
     if (holder && holder.panel === chats.manager()?.panel) return holder;
@@ -69,7 +69,10 @@ export function createDeliveryQueue(
   const isKnown = ({ agentConvId }: KanbanCard) =>
     chats.index() !== undefined && (!agentConvId || chats.isWhole() || isAgent(agentConvId));
 
-  /** The same. A card that no chat has got rests, and the user hears of it. */
+  /**
+   * Sees to one run, and answers the chat that has got its task. A card that no chat has got rests, and the user hears
+   * of it.
+   */
   async function serve(run: CardRun): Promise<ChatHost | undefined> {
     const card = cardAtWork(run);
     if (!card) return undefined;

@@ -17,7 +17,7 @@ const GROUP_HEAD =
   'termines REALMENTE una, emite @@ZUV:kanban_done:[id]@@ (id entre corchetes) y un @@ZUV:summary:<≤10 palabras>@@. Si ' +
   'no puedes una, dilo y NO la marques hecha.';
 
-/** A line break would end the line that names the card. */
+/** The title on one line: a break would end the line that names the card. */
 const titleOf = ({ title }: KanbanCard) => title.replace(/\s+/g, ' ').trim();
 
 function filesNote(paths: readonly string[]): string {
@@ -33,7 +33,7 @@ export function kbTaskText(card: KanbanCard, { kbText, kbFilePaths }: TaskTexts)
   );
 }
 
-/** The same for the manager, which has the cards without an agent. */
+/** The message for the manager, which works the cards without an agent. */
 export function managerTaskText(card: KanbanCard, { kbText, kbFilePaths }: TaskTexts): string {
   const { id, workspaceName, priority, content } = card;
   const place = workspaceName ? ` — workspace: ${workspaceName}` : '';

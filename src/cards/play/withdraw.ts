@@ -1,4 +1,4 @@
-// A card's task that waits in a chat's queue.
+// Takes back a card's task that waits in a chat's queue.
 import type { CardBoard } from '../../board/card-board.ts';
 import type { KanbanCard } from '../../board/records.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
@@ -12,7 +12,7 @@ type Reader = Pick<CardBoard, 'parseKbTaskText'>;
 /** Whether the message is on its way into the history, and so can be taken back no more. */
 const hasLeft = (host: ChatHost, { _committing, msg }: QueueEntry) => _committing || host.history().includes(msg);
 
-/** The chat is about to begin with the card. */
+/** Whether the chat is about to begin with the card. */
 export const isNext = (host: ChatHost, { id }: KanbanCard, board: Reader): boolean =>
   host.panel.queue.some((entry) => entry._committing && kbEncargoEnCola(board, entry.msg, id) !== null);
 

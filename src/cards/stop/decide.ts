@@ -20,7 +20,7 @@ export interface Cut {
   cutsOthers: boolean;
 }
 
-/** Null: the turn goes on without the card. */
+/** How the card's turn is cut. Null: it goes on without the card. */
 export function decideCut({ isForced, isGone, hasSibling, hasMore }: StopFacts): Cut | null {
   if (isForced) return { reason: MOVED_CARD, stopsChat: false, cutsOthers: hasSibling };
   if (hasSibling) return null;

@@ -16,7 +16,7 @@ import { createOtherWork } from './other-work.ts';
 interface Stop {
   /** The ids of all cards that the same gesture stops. */
   stopped: ReadonlySet<string>;
-  /** Its turn ends now, whatever else that carries. */
+  /** The card's turn ends now, whatever else it carries. */
   isForced: boolean;
   /** The card was deleted, so the board lacks it already. */
   isGone: boolean;
@@ -33,7 +33,7 @@ export function createCardStops(ports: CardPorts, parts: CardParts): CardStops {
   const { abort, board, chats, clock, runner, toast } = ports;
   const otherWorkOf = createOtherWork(ports, parts);
 
-  /** The abort comes first: whatever the disk does, the agent must not go on. */
+  /** Cuts the chat's turn. The abort comes first: whatever the disk does, the agent must not go on. */
   function cut(host: ChatHost, { reason, stopsChat, cutsOthers }: Cut): void {
     const { panel } = host;
     Object.assign(panel, { _corteDeTarjetaReq: panel.reqId, _cardStopReason: reason });
@@ -78,7 +78,7 @@ export function createCardStops(ports: CardPorts, parts: CardParts): CardStops {
     return runner.tasks.taskCardIds(open, true, true);
   }
 
-  /** What waits to go on with these cards, after a limit or a failure, ends too, or goes on without them. */
+  /** Ends what waits to go on with these cards, after a limit or a failure, or has it go on without them. */
   function endWaits(host: ChatHost, cards: readonly KanbanCard[], stop: Stop): void {
     if (!isIdle(host)) return;
     const open = openCardIds(host);
@@ -88,7 +88,10 @@ export function createCardStops(ports: CardPorts, parts: CardParts): CardStops {
     if (asked.length > 0) void host.save();
   }
 
-  /** Wherever their tasks run or wait: in a turn, in a queue, for tokens, for the connection or for another try. */
+  /**
+   * Ends the work on these cards wherever it runs or waits: in a turn, in a queue, for tokens, for the connection or
+   * for another try.
+   */
   function endWork(cards: readonly KanbanCard[], stop: Stop): void {
     const { owners, state } = parts;
     const cardIds = new Set(cards.map(({ id }) => id));
@@ -109,7 +112,10 @@ export function createCardStops(ports: CardPorts, parts: CardParts): CardStops {
   }
 
   return {
-    /** What is still on its way to an agent is not sent, and a chat that is not open drops the task when it is. */
+    /**
+     * Ends the work on deleted cards. What is still on its way to an agent is not sent, and a chat that is not open
+     * drops the task when it is.
+     */
     kbCardsGone(cards) {
       endWork(cards, { stopped: new Set(cards.map(({ id }) => id)), isForced: false, isGone: true });
     },

@@ -22,7 +22,7 @@ export function createOtherWork({ board, runner }: CardPorts, parts: CardParts) 
     return Boolean(host.panel._turnTaskUsers?.some(isWithoutCard)) || others.some(isInTurn);
   }
 
-  /** One that is on its way to the chat has left no message there yet. */
+  /** Whether one of these cards is the chat's. One that is on its way there has left no message yet. */
   const hasCard = (host: ChatHost, others: readonly KanbanCard[]) =>
     others.some((card) => card.runState === 'running' && host.isAgentOf(card));
 

@@ -7,7 +7,7 @@ import { REASONS } from './texts.ts';
 
 type Known = 'runState' | 'noAutoRecover' | 'revisarMotivo' | 'nudgeCount' | 'cierreCount' | 'verifyCount';
 
-/** Each is looked at only when a rule asks for it. */
+/** What the rules ask of a card. Each field is looked at only when a rule asks for it. */
 export interface CardView {
   readonly card: Readonly<Pick<KanbanCard, Known>>;
   /** It stands in the done column. */
@@ -81,7 +81,7 @@ export type Action =
   | 'finish'
   | 'resume';
 
-/** To "Para revisar". */
+/** The card goes to "Para revisar". */
 export interface Park {
   reason: string;
   /** Its chat is to say so. */
@@ -100,7 +100,7 @@ function withoutPanel(view: CardView): Action | Park {
   return view.waited > KB_ESPERA_WS_MAX ? 'giveUpHome' : 'awaitHome';
 }
 
-/** A nudge to a chat that has never seen the task would make no sense. */
+/** What is done until the chat has taken the task. A nudge to one that has never seen it would make no sense. */
 function untilTaken(view: CardView): Action | undefined {
   const { task } = view;
   if (task === 'unsent') return view.isDue ? 'deliver' : 'leave';

@@ -26,7 +26,7 @@ export function createGroup(ports: CardPorts, parts: CardParts, { change }: Chan
 
   const stored = (key: string) => numberOf(readStored(storage, key));
 
-  /** The one that was chosen longest ago. */
+  /** Chooses the card that was chosen longest ago. */
   function kbZuvUna(cards: readonly KanbanCard[], { watched }: Tick): KanbanCard | undefined {
     const lastTime = ({ id }: KanbanCard) => state._kbZuvEmpuje.get(id) ?? -1;
     const [card] = cards.toSorted((one, other) => lastTime(one) - lastTime(other));
@@ -42,7 +42,7 @@ export function createGroup(ports: CardPorts, parts: CardParts, { change }: Chan
     state._kbZuvPingAfter = watched + KB_NUDGE_COOLDOWN;
   }
 
-  /** False when nothing was sent. */
+  /** Pushes the manager on with one card. False when nothing was sent. */
   function push(group: Group, card: KanbanCard, text: string, tick: Tick): boolean {
     const { manager } = group;
     unblock(group);

@@ -15,7 +15,7 @@ import { createPlanRescue } from './plan-rescue.ts';
 import { createRests } from './rests.ts';
 import { createSteps } from './steps.ts';
 
-/** A longer time between two ticks was no time of waiting: the computer slept. */
+/** The most of the time between two ticks that counts as waiting. In a longer one the computer slept. */
 const GAP_MAX = 3 * TICK;
 
 export function createWatchdog(ports: CardPorts, parts: CardParts): Watchdog {
@@ -31,7 +31,10 @@ export function createWatchdog(ports: CardPorts, parts: CardParts): Watchdog {
   let watched = 0;
   let lastTick = clock.monotonic();
 
-  /** The rests are stored and go by the calendar. Every other wait counts only the time in which something could happen. */
+  /**
+   * Counts the time in which something could happen. All waits go by it but the rests, which are stored and go by the
+   * calendar.
+   */
   function countTime(): number {
     const now = clock.monotonic();
     watched += Math.min(now - lastTick, GAP_MAX);
@@ -39,13 +42,13 @@ export function createWatchdog(ports: CardPorts, parts: CardParts): Watchdog {
     return watched;
   }
 
-  /** The clock may have gone back since the rest began. */
+  /** Cuts a rest that is too long. The clock may have gone back since it began. */
   function boundRest(card: KanbanCard): void {
     const latest = clock.now() + restLength(card.restCount ?? 0);
     if ((card.nudgeAfter ?? 0) > latest) changes.change(card, { nudgeAfter: latest });
   }
 
-  /** The panel of its agent may have come or gone since the last tick. */
+  /** Brings the card's waits up to date: the panel of its agent may have come or gone since the last tick. */
   function meet({ card, host, home, panel }: Seen): void {
     if (!host) {
       if (panel === 'none') state._kbHydWait.delete(card.id);
@@ -83,7 +86,10 @@ export function createWatchdog(ports: CardPorts, parts: CardParts): Watchdog {
     changes.store();
   }
 
-  /** Each chat goes through all cards for that, so only those that owe one are asked. */
+  /**
+   * Has chats write the review lines that they owe. Each goes through all cards for that, so only those that owe one
+   * are asked.
+   */
   function writeLines(): void {
     const owing = allCards(live.KB).filter(({ lineaRevisarPendiente }) => lineaRevisarPendiente);
     for (const host of chats.all()) {

@@ -27,7 +27,7 @@ export interface Tick {
   readonly watched: number;
   /** Chats in which this tick has started a turn, also one that has yet to begin. */
   readonly started: Set<ChatHost>;
-  /** It has built a workspace, which is enough for the page to bear at once. */
+  /** This tick has built a workspace, which is enough for the page to bear at once. */
   hasBuilt: boolean;
 }
 
@@ -41,7 +41,7 @@ function oncePerChat<Answer>(ask: (chat: ChatHost) => Answer): (chat: ChatHost) 
   };
 }
 
-/** Other agents may have come with a workspace that was built: those are found by the next tick. */
+/** Looks at the cards of a tick. Agents that come with a workspace which the tick builds are found by the next one. */
 export function createLook({ board, chats, clock, runner, spaces }: CardPorts, parts: CardParts) {
   const { state } = parts;
 
@@ -74,7 +74,7 @@ export function createLook({ board, chats, clock, runner, spaces }: CardPorts, p
     let home: Workspace | undefined;
     const ofChat = <T>(ask: (chat: ChatHost) => T, otherwise: T) => (host ? ask(host) : otherwise);
 
-    /** Hundreds of such records would take longer to make than to ask. This one tells of the card that was seen last. */
+    /** What is known of the card that was seen last. Hundreds of such records would take longer to make than to ask. */
     const seen: Seen = {
       get card() {
         return card;

@@ -13,7 +13,7 @@ import { NOTICES, REASONS } from './texts.ts';
 export function createRests({ board, clock, live }: CardPorts, parts: CardParts, { change }: Changes) {
   const { state } = parts;
 
-  /** The application's own word, never taken for the agent's. */
+  /** Writes a notice into a chat: the application's own word, never taken for the agent's. */
   function tell(host: ChatHost, content: string): void {
     const notice = { role: 'assistant', content, ts: clock.now(), _aviso: true } as const;
     host.history().push(notice);
@@ -27,7 +27,10 @@ export function createRests({ board, clock, live }: CardPorts, parts: CardParts,
     forgetCard(state, card);
   }
 
-  /** `withLine`: its chat is to say so. False when the card was not at work where it stands. */
+  /**
+   * Moves a card to "Para revisar". `withLine`: its chat is to say so. False when the card was not at work where it
+   * stands.
+   */
   function park(card: KanbanCard, { reason, withLine = true }: { reason: string; withLine?: boolean }): boolean {
     halt(card);
     const hasMoved = board.kbAParaRevisar(card, reason);
@@ -47,7 +50,7 @@ export function createRests({ board, clock, live }: CardPorts, parts: CardParts,
     change(card, { nudgeAfter: 0, restCount: KB_DESCANSO_MAX + 1, lineaRevisarPendiente: true });
   }
 
-  /** A rest gives the nudges back. False when there were too many, and the card was given up. */
+  /** Has a card rest, which gives its nudges back. False when there were too many rests, and the card was given up. */
   function kbDescansa(card: KanbanCard): boolean {
     const restCount = (card.restCount ?? 0) + 1;
     if (restCount <= KB_DESCANSO_MAX) {
@@ -66,7 +69,7 @@ export function createRests({ board, clock, live }: CardPorts, parts: CardParts,
     tellGivenUp,
     kbDescansa,
 
-    /** Nothing can be done for the card now. That costs it a rest when it goes on for long. */
+    /** Notes that nothing can be done for the card now. That costs it a rest when it goes on for long. */
     kbBlockedTooLong(card: KanbanCard, watched: number, host?: ChatHost): void {
       if ((card.nudgeAfter ?? 0) > clock.now()) return;
       const since = state._kbBlockedSince.get(card.id);

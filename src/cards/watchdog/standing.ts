@@ -8,10 +8,10 @@ import type { ChatMessage } from '../../conversations/records.ts';
 import { esperaPropia } from '../../conversations/unanswered.ts';
 import { isIdle } from '../../turns/runner/chat-state.ts';
 
-/** Each begins a word. */
+/** Finds a word that says so, by its beginning. */
 const DONE = /(?<![A-Za-z0-9_])(?:hech[oa]|terminad|complet|finaliz|list[oa]|done|finished)/i;
 
-/** The agent's last word says that it has finished. An error note never does. */
+/** Whether the agent's last word says that it has finished. An error note never does. */
 export function _dijoHecho(history: readonly ChatMessage[]): boolean {
   const content = textOf(history.findLast(isAnswer)?.content);
   return !content.trimStart().startsWith('⚠') && DONE.test(content);
@@ -28,6 +28,9 @@ export function standingOf(host: ChatHost, hasFolder: boolean): Standing {
   return text.trim() || attachments.length > 0 || panel._hydrating || !hasFolder ? 'held' : 'free';
 }
 
-/** The chat's last turn worked one of these cards, and has failed. An error in any other turn says nothing of them. */
+/**
+ * Whether the chat's last turn worked one of these cards, and has failed. An error in any other turn says nothing of
+ * them.
+ */
 export const hasFailedOn = (cards: readonly KanbanCard[], { panel, history }: ChatHost): boolean =>
   cards.some(({ runReqId }) => runReqId && runReqId === panel.reqId) && Boolean(troubleOf(history()).liveError);

@@ -25,7 +25,7 @@ import {
 
 type Steps = { readonly [Name in Exclude<Action, 'joinGroup'>]: (seen: Seen, tick: Tick) => void };
 
-/** What each of them spends. */
+/** What each kind of push spends. */
 const BUDGET = { close: 'cierreCount', verify: 'verifyCount', nudge: 'nudgeCount' } as const;
 
 export function createSteps(ports: CardPorts, parts: CardParts, { change }: Changes, rests: Rests): Steps {
@@ -45,7 +45,10 @@ export function createSteps(ports: CardPorts, parts: CardParts, { change }: Chan
     if (panel.busy) change(card, { runReqId: panel.reqId });
   }
 
-  /** A refusal of the gate costs what was spent, but for a request to close, which asks for no work. */
+  /**
+   * Starts a turn that pushes the card on. A refusal of the gate costs what was spent, but for a request to close,
+   * which asks for no work.
+   */
   function push(kind: Push): (seen: Seen, tick: Tick) => void {
     const budget = BUDGET[kind];
     return (seen, tick) => {

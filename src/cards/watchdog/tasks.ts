@@ -13,9 +13,9 @@ export interface Question {
 }
 
 interface CardTasks {
-  /** By card id. */
+  /** What tasks ask the user, by card id. */
   questions: ReadonlyMap<string, Question>;
-  /** Their tasks stand still until the user acts. */
+  /** The cards whose tasks stand still until the user acts. */
   stalled: ReadonlySet<string>;
   /** The chats that have the task of an untouched card in their history, and that of any card in their queue. */
   holders: ReadonlyMap<string, ReadonlyMap<ChatHost, 'taken' | 'queued'>>;

@@ -8,7 +8,7 @@ import type { KanbanCard } from '../../board/records.ts';
 type Named = Pick<KanbanCard, 'id' | 'title'>;
 
 const TITLE_MAX = 80;
-/** Enough to fill the text of a task, also when its pictures stand in between. */
+/** How much of a card is read, which is enough to fill the text of a task, also when its pictures stand in between. */
 const HTML_MAX = 40_000;
 const BODY_MAX = 4000;
 
