@@ -4,7 +4,7 @@ import type { StoredLoop } from './records.ts';
 
 export interface LoopsSaveRequest {
   loops: StoredLoop[];
-  /** Of every workspace, so that a file whose last loop is gone is emptied. */
+  /** The folders of all workspaces, so that a file whose last loop is gone is emptied. */
   folders: (string | undefined)[];
 }
 
@@ -23,7 +23,7 @@ export interface LoopsUnsaved {
 }
 
 export interface GateRequest {
-  /** A blank command fires at once. */
+  /** The shell command. A blank one fires at once. */
   cmd: string;
   cwd?: string | null;
   /** Lets `chat:abort` stop the gate. */

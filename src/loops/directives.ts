@@ -1,4 +1,4 @@
-// The directives on loops. They reach only those in the scope of its chat.
+// The directives on loops. A reply reaches only those in the scope of its chat.
 import type { ModelId } from '../accounts/records.ts';
 import { type Fields, textOf } from '../base/json.ts';
 import { withoutTrailingSlashes } from '../base/paths.ts';
@@ -15,7 +15,7 @@ export interface DirectivesWorld {
   scopeOf(host: ChatHost): string | null;
 }
 
-/** An interval of 0, like an empty one, means none. */
+/** The interval in a payload. One of 0, like an empty one, means none. */
 const minutesOf = (value: unknown) => Math.max(1, Number.parseInt(wordsOf(value), 10) || DEFAULT_INTERVAL);
 
 function editOf(payload: Fields): Partial<LoopSettings> {
@@ -36,7 +36,10 @@ const isSameScope = (one: string | null, other: string | null) =>
   withoutTrailingSlashes(one ?? '') === withoutTrailingSlashes(other ?? '');
 
 export function createLoopDirectives(world: DirectivesWorld): Directive[] {
-  /** A chat that resumes at the start may name one before the loops are there. */
+  /**
+   * The loops of this name in the chat's scope. A chat that resumes at the start may name one before the loops are
+   * there.
+   */
   async function named(name: string, host: ChatHost): Promise<Loop[]> {
     await world.list.load();
     const scope = world.scopeOf(host);

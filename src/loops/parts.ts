@@ -8,7 +8,7 @@ export interface LoopWish extends Partial<LoopSettings> {
 }
 
 export interface LoopList {
-  /** The only live copy, of every scope. Changed in place. */
+  /** The loops of every scope: the only live copy, changed in place. */
   readonly LOOPS: Loop[];
   /**
    * Reads the files of all scopes, also again, and brings in what the list lacks. Never rejects. Until it has succeeded,
@@ -21,26 +21,29 @@ export interface LoopList {
   flush(): void;
   saveLoops(): Promise<Answer>;
   createLoop(wish: LoopWish): Loop;
-  /** It is on, and was not deleted: what its pass learns may be written to it. */
+  /** Whether the loop is on, and was not deleted: what its pass learns may be written to it. */
   isAlive(loop: Loop): boolean;
-  /** A loop whose workspace was deleted rests until its folder has one again. */
+  /** Whether the loop has its workspace. One whose workspace was deleted rests until its folder has one again. */
   hasWorkspace(loop: Loop): boolean;
-  /** It came with a workspace that the user has not let in yet. */
+  /** Whether the loop came with a workspace that the user has not let in yet. */
   mustWait(loop: Loop): boolean;
-  /** False also while the user is still to be asked about its workspace. Their own click on the loop is a yes for it. */
+  /**
+   * Whether a pass may begin. False also while the user is still to be asked about the loop's workspace. Their own
+   * click on the loop is a yes for it.
+   */
   mayBegin(loop: Loop, byUser: boolean): boolean;
   switchLoop(loop: Loop, isOn: boolean): void;
-  /** While a pass runs the edit waits, so that no pass mixes two tasks. */
+  /** Changes settings. While a pass runs the edit waits, so that no pass mixes two tasks. */
   editLoop(loop: Loop, edit: Partial<LoopSettings>): 'done' | 'waits';
   applyPendingLoopEdit(loop: Loop): void;
-  /** Ends their passes. The answer brings them back to their places. */
+  /** Deletes loops, and ends their passes. The answer brings them back to their places. */
   deleteLoops(loops: readonly Loop[]): () => void;
 }
 
 export interface LoopPasses {
-  /** Resolves when the pass is over, and never rejects. `manual` skips the gate. */
+  /** Runs a pass. Resolves when it is over, and never rejects. `manual` skips the gate. */
   runLoop(loop: Loop, manual?: boolean): Promise<void>;
-  /** Ends the gate or the agents of its pass. */
+  /** Ends the gate or the agents of the loop's pass. */
   abortLoopReqs(loop: Loop): void;
   /** What a pass sends: in short, and word by word. */
   loopBackstage(loop: Loop): string;

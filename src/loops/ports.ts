@@ -15,7 +15,7 @@ export interface LoopPorts {
     Api,
     'loopsLoad' | 'loopsSave' | 'loopGate' | 'abort' | 'webMode' | 'webExecutionBlocked' | 'webExecutionComplete'
   >;
-  /** In their order. Loops follow a workspace that gets another folder. */
+  /** The workspaces, in their order. Loops follow a workspace that gets another folder. */
   workspaces(): Workspace[];
   /** What came with a workspace waits until the user has let it in. */
   newcomers: Pick<Newcomers, 'add' | 'isKnown'>;
@@ -24,21 +24,24 @@ export interface LoopPorts {
    * Nothing when it is gone, also when another one stands in its place.
    */
   checkFolder?(folder: string): Promise<string | undefined>;
-  /** One message, to an agent of its own. Rejects when the call itself fails. */
+  /** Sends one message to an agent of its own. Rejects when the call itself fails. */
   requestTurn(request: TurnRequest): Promise<TurnAnswer>;
   chats: {
-    /** Nothing for one that is gone. */
+    /** A chat's title. Nothing for one that is gone. */
     titleOf(convId: string): string | undefined;
-    /** Rejects when the chat cannot be read. */
+    /** A chat's messages. Rejects when they cannot be read. */
     messages(convId: string): Promise<readonly ChatMessage[]>;
     isAgentWorking(convId: string): boolean;
   };
   models: {
-    /** The application's. */
+    /** The application's model. */
     appModel(): ModelId;
-    /** Right after the start, it may still belong to a house that nobody is signed in to. */
+    /**
+     * Settles when the application's model is sure. Right after the start, it may still belong to a house that nobody
+     * is signed in to.
+     */
     appModelSettled(): Promise<unknown>;
-    /** As the user knows it. */
+    /** A model's name as the user knows it. */
     displayName(model: ModelId): string;
   };
   /** What each turn is told of the application. Never rejects. */
@@ -48,6 +51,6 @@ export interface LoopPorts {
   /** Puts a line of the application's into the loop agent's chat, and stores it. */
   report(line: string): void;
   toast(text: string, ms?: number): void;
-  /** Loops have changed. Calls close together make one repaint. */
+  /** Draws the loops anew. Calls close together make one repaint. */
   repaint(): void;
 }

@@ -4,9 +4,9 @@ export type LoopTypeId = 'stateless' | 'learning' | 'multiagent' | 'verification
 
 /** What the form and the directives set. A text that is not set is empty. */
 export interface LoopSettings {
-  /** Directives find a loop by it, in any letter case. */
+  /** The name, by which directives find a loop, in any letter case. */
   name: string;
-  /** A loop without one never runs. */
+  /** What each pass does. A loop without a task never runs. */
   task: string;
   /** A shell command: the pass runs only when it exits with 0. */
   gate: string;
@@ -56,7 +56,7 @@ export interface StoredLoop extends LoopSettings {
   lastResult: string;
   lastError: string;
   lastReview?: string;
-  /** Newest first. */
+  /** The last passes, newest first. */
   runs?: LoopRun[];
   agentPlan?: AgentPlan | null;
   /** An edit made during a pass, applied when it ends. */
@@ -76,6 +76,6 @@ export interface Loop extends StoredLoop {
   _paused?: boolean;
   /** Deleted: a pass still under way must stop. */
   _killed?: boolean;
-  /** Of the gate, then of the pass, so that one stop covers both. */
+  /** The request of the gate, then of the pass, so that one stop covers both. */
   reqId?: string | null;
 }

@@ -10,13 +10,13 @@ import { loopTypeOf } from './types.ts';
 const MOST_WORDS = 30;
 const FEWEST_WORDS = 10;
 const ERROR_WORDS = 12;
-/** For a text without blanks, such as data or Chinese, which is one word. */
+/** The longest report. A text without blanks, such as data or Chinese, is one word. */
 const MOST_CHARACTERS = 500;
 
 const CUT_SHORT =
   'pasada interrumpida antes de terminar (cierre o reinicio de Telvano); no cuenta como hallazgo y se reintentará en la siguiente vuelta.';
 
-/** Counts the quiet passes. */
+/** What the report says of a pass. Counts the quiet ones. */
 function bodyOf(loop: Loop, state: LoopRun['state'], note: string, now: number): string {
   switch (state) {
     case 'ok':

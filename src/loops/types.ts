@@ -4,9 +4,9 @@ export interface LoopType {
   id: LoopTypeId;
   name: string;
   desc: string;
-  /** For the form alone. */
+  /** Examples, for the form alone. */
   ex: readonly string[];
-  /** Chosen along with the type. */
+  /** The skills that are chosen along with the type. */
   skills: readonly string[];
 }
 

@@ -1,6 +1,6 @@
 export const waits = {
-  /** Between two looks for what is due. */
+  /** The time between two looks for what is due. */
   tick: 15_000,
-  /** A gate that takes longer is ended. */
+  /** The longest that a gate may take before it is ended. */
   gate: 30_000,
 };

@@ -8,7 +8,7 @@ import { DEFAULT_INTERVAL, fmtAgo } from '../times.ts';
 import { LOOP_TYPES } from '../types.ts';
 
 const RESULT_WORDS = 20;
-/** An agent's whole output may stand in an error. */
+/** How much of an error is told. An agent's whole output may stand in one. */
 const ERROR_LENGTH = 300;
 
 const ROLE = [
@@ -23,7 +23,10 @@ const ORDERS =
   'Para CREAR: @@ZUV:loop_create:<BASE64 {"name","task","stopWhen","intervalMin"?,"gate"?}>@@ (stopWhen = cuándo se ' +
   'dará por terminado el bucle; ponlo SIEMPRE) · para EDITAR: @@ZUV:loop_update:<BASE64 ' +
   '{"name","task"?,"intervalMin"?,"enabled"?,"newName"?}>@@.';
-/** The instructions of every turn teach all directives, and tell agents never to say that they cannot. */
+/**
+ * What this chat does not carry out. The instructions of every turn teach all directives, and tell agents never to say
+ * that they cannot.
+ */
 const LIMITS = prose`
   "gate" is a shell command that runs before each pass, and the pass comes only when it exits with 0; write absolute
   paths in it. A loop with "carpeta" belongs to the workspace of that folder: loop_update does not reach it from here, so
@@ -47,7 +50,7 @@ function lineOf(loop: Loop, now: number): string {
   return `· ${quoted(name)} [${state}] última pasada: ${lastRunAt ? fmtAgo(lastRunAt, now) : 'nunca'}${error}${result}`;
 }
 
-/** `loops`: of every scope. */
+/** `loops` are those of every scope. */
 export function buildLoopsAgentContext(loops: readonly Loop[], now: number): string {
   const known = loops.length > 0 ? loops.map((loop) => lineOf(loop, now)) : [NONE];
   return `\n\n${[...ROLE, ...known, '', TYPES, ORDERS, LIMITS, LANGUAGE].join('\n')}`;

@@ -11,7 +11,7 @@ import { openLoopMessages } from './messages.ts';
 
 const KEYS = { turn: '__zuv_loops__', doneLine: '', repairs: 'loops', queue: '__loops__' } satisfies ChatKeys;
 
-/** Each save writes the whole chat. */
+/** How much of the chat is kept here, since each save writes all of it. */
 export const ROOM = { kept: 200 * KiB, part: 200 * KiB };
 
 const MARKS = {
@@ -33,7 +33,10 @@ export function storedLoopChat(ports: OwnChatPorts, panel: LiveChat, history: Ch
       for (const { msg } of panel.queue) msg._v1526 = true;
       return chat.saveQueue();
     },
-    /** A turn proves its tasks before it begins, and what it delivers when it is done. */
+    /**
+     * Saves the chat, and with it what the agent has done last: a turn proves its tasks before it begins, and what it
+     * delivers when it is done.
+     */
     saveProven(proof: ChatProof): boolean {
       if (!chat.saveProven(proof)) return false;
       if (proof.tasks) saveLoopChatDone(storage, null);

@@ -9,7 +9,7 @@ import type { ChatMessage } from '../../conversations/records.ts';
 const KEY = 'loopChatHistory';
 const REPORTS_KEPT = 200;
 
-/** Another notice, such as the one that names an earlier part of the chat, has an id. */
+/** Whether a message is a report. Another notice, such as the one that names an earlier part of the chat, has an id. */
 const isReport = ({ role, _aviso, _qid }: ChatMessage) => role === 'assistant' && _aviso === true && !_qid;
 
 function withoutOldReports(history: ChatMessage[]): ChatMessage[] {

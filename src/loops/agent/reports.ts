@@ -2,7 +2,9 @@
 import type { ChatMessage } from '../../conversations/records.ts';
 import { asksOrAnswers } from '../../conversations/unanswered.ts';
 
-/** What only the agent reads, like the note of a try that was cut, leaves the request open. */
+/**
+ * Whether a message answers a request. What only the agent reads, like the note of a try that was cut, leaves it open.
+ */
 const answers = (message: ChatMessage) =>
   message.role !== 'user' && !message._retried && !message._hidden && asksOrAnswers(message);
 

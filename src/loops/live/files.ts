@@ -19,11 +19,11 @@ const NOT_SAVED = 'No se pudo guardar el estado de bucles';
 const TRIES_AGAIN = '⚠ No he podido guardar los bucles — lo volveré a intentar';
 const NOTICE_MS = 6000;
 
-/** Failures in a row. A single one is mostly over before anyone could read of it. */
+/** After how many failures in a row the user is told. A single one is mostly over before anyone could read of it. */
 const TELLS_AFTER = 2;
 const LONGEST_PAUSE = 15 * MINUTE;
 
-/** The data root's own file. No folder has this name. */
+/** The scope of the data root's own file. No folder has this name. */
 const ROOT = '';
 
 type Saved = Answer<LoopsSaved>;
@@ -45,7 +45,7 @@ export function createFiles(
   const moves = createMoves(workspaces);
   const merge = createMerge(LOOPS, clock, moves, parts);
   const inTurn = createQueue();
-  /** Those that a load has answered for. */
+  /** The scopes that a load has answered for. */
   const read = new Set<string>();
   /** The newcomers that were read since somebody asked, by id. A load passes over a folder that is away. */
   const askedFor = new Set<string>();
@@ -133,7 +133,7 @@ export function createFiles(
     toast(TRIES_AGAIN, NOTICE_MS);
   }
 
-  /** Whoever asks before the step begins shares it. */
+  /** Brings the list and its files together. Whoever asks before that begins shares it. */
   function settle(): Promise<Saved> {
     next ??= inTurn(async () => {
       next = undefined;
@@ -157,7 +157,7 @@ export function createFiles(
 
   return {
     placeOf: moves.placeOf,
-    /** False once its workspace was deleted. Without any workspace, their list is not loaded yet. */
+    /** Whether the loop still has its workspace. Without any workspace, their list is not loaded yet. */
     hasWorkspace(loop: Loop): boolean {
       if (!loop.folder || workspaces().length === 0) return true;
       // A folder that was just renamed is no deleted workspace.

@@ -24,7 +24,7 @@ export const keyAfter = ({ from, to }: Move, key: string) =>
 
 const textOf = (value: unknown) => JSON.stringify(value ?? null);
 
-/** Told by the fields and not by the whole text, whose order may differ between two applications. */
+/** The fields that have changed. The whole text would not tell: its order may differ between two applications. */
 const changesOf = (loop: StoredLoop, since: object): [field: string, value: unknown][] =>
   Object.entries(loop).filter(([field, value]) => textOf(value) !== textOf((since as Fields)[field]));
 
@@ -34,7 +34,7 @@ export function wantedOf({ _pendingEdit, ...loop }: StoredLoop): StoredLoop {
   return { ...loop, ...edit };
 }
 
-/** Whoever copies a loop inside its file copies its id too. */
+/** Takes the id from a loop that has another one's: whoever copies a loop inside its file copies its id too. */
 function withOwnIds(told: readonly StoredLoop[]): StoredLoop[] {
   const taken = new Set<string>();
   return told.map((loop) => {
@@ -69,7 +69,7 @@ export function createMerge(LOOPS: Loop[], clock: Clock, { isHome }: Moves, part
     if (!own.enabled) parts.passes.abortLoopReqs(own);
   }
 
-  /** True when its file does not hold it as the list does now. */
+  /** Takes in a loop as its file tells it. True when the file does not hold it as the list does now. */
   function take(told: StoredLoop, at: number, inFiles: ReadonlySet<string>): boolean {
     const text = JSON.stringify(told);
     const loop: Loop = soundLoop(told);
@@ -101,7 +101,10 @@ export function createMerge(LOOPS: Loop[], clock: Clock, { isHome }: Moves, part
   return {
     /** The folders whose files have held loops. */
     scopes: (): string[] => [...onDisk.keys()].map(folderOf),
-    /** The first ones go in front of what was made before they came. True when the files need a save. */
+    /**
+     * Takes in what the files tell. The first loops go in front of what was made before they came. True when the files
+     * need a save.
+     */
     takeIn(told: readonly StoredLoop[], areFirst: boolean): boolean {
       const made = areFirst ? LOOPS.length : 0;
       const inFiles = new Set(told.map(keyOf));
@@ -126,7 +129,7 @@ export function createMerge(LOOPS: Loop[], clock: Clock, { isHome }: Moves, part
         for (const { key, text, held } of sent) if (!missed.some((scope) => key.startsWith(scope))) held.text = text;
       };
     },
-    /** The file goes with its folder. */
+    /** Follows a folder that has moved, and its file with it. */
     carry(move: Move): void {
       const { from, to } = move;
       for (const [key, held] of [...onDisk]) {

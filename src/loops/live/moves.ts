@@ -9,7 +9,7 @@ export interface Move {
 }
 
 export function createMoves(workspaces: LoopPorts['workspaces']) {
-  /** By workspace. */
+  /** The folder of each workspace, by its id. */
   const homes = new Map<string, string>();
   const moves = new Map<string, string>();
 

@@ -17,9 +17,11 @@ import type { Move } from './moves.ts';
 interface Files {
   /** Whether the list holds what came with them, whose folders are there now. If not, it soon will. */
   hasLookedInto(newcomers: Undecided): boolean;
-  /** Their files may lie behind a link, which is followed only once the user has let them in. */
+  /**
+   * Reads again the files of those that the user has let in: they may lie behind a link, which is followed only then.
+   */
   lookAgainInto(known: Undecided): void;
-  /** False also when the folder of one was away. */
+  /** Saves their loops. False also when the folder of one was away. */
   saveIn(newcomers: Undecided): Promise<boolean>;
 }
 
@@ -29,16 +31,16 @@ function workOf(loop: Loop): string {
   return sha256OfText(JSON.stringify([name, task, gate, stopWhen, skills]));
 }
 
-/** An earlier version noted the key alone. */
+/** An entry as it was stored. An earlier version noted the key alone. */
 const noted = (entry: unknown): [key: string, work: string] =>
   Array.isArray(entry) ? [String(entry[0]), textOf(entry[1])] : [String(entry), ''];
 
 export function createNewcomers(LOOPS: Loop[], { newcomers, repaint, storage }: LoopPorts, parts: LoopParts) {
-  /** By id: a loop that was deleted may come back. */
+  /** The loops that wait for the user, by id: one that was deleted may come back. */
   const unasked = new Set<string>();
   /**
-   * Made here, or let run, where the next start asks once more: by folder and id, since a stranger may know an id, and with
-   * their work, since he may write their file.
+   * The loops that were made here, or let run, where the next start asks once more. They go by folder and id, since a
+   * stranger may know an id, and with their work, since he may write their file.
    */
   const begun = new Map(parseJsonList(readStored(storage, LOOPS_BEGUN_HERE))?.map(noted));
   let isRootRefused = false;
@@ -66,7 +68,7 @@ export function createNewcomers(LOOPS: Loop[], { newcomers, repaint, storage }: 
 
   return {
     mustWait,
-    /** Somebody here has decided about this one. */
+    /** Notes what somebody here has decided about a loop. */
     decide(loop: Loop, mayRun: boolean): void {
       // One that was switched off goes on waiting: its file may come back as it was, and with it the switch.
       if (mayRun) unasked.delete(loop.id);
@@ -74,7 +76,7 @@ export function createNewcomers(LOOPS: Loop[], { newcomers, repaint, storage }: 
       if (mayRun && isForeign(loop.folder)) note(loop);
       else if (begun.delete(keyOf(loop))) keep();
     },
-    /** Their file was read: it may have brought them, or have changed them. */
+    /** Looks at loops whose file was read: it may have brought them, or have changed them. */
     arrive(loops: readonly Loop[]): void {
       for (const loop of loops.filter(({ folder }) => isForeign(folder))) {
         const work = begun.get(keyOf(loop));
@@ -82,7 +84,7 @@ export function createNewcomers(LOOPS: Loop[], { newcomers, repaint, storage }: 
         else if (work !== workOf(loop)) unasked.add(loop.id);
       }
     },
-    /** What was begun there goes with its folder. */
+    /** Follows a folder that has moved, with what was begun there. */
     carry(move: Move): void {
       const entries = [...begun];
       begun.clear();

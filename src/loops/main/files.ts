@@ -24,7 +24,7 @@ const RETIRED = /^opencode:/;
 
 interface Known {
   text: string;
-  /** Of the file, when it was last found to hold the text. */
+  /** The stamp of the file when it was last found to hold the text. */
   stamp?: string;
   /** It is no list of loops, and has no copy yet. */
   damage?: Damage;
@@ -41,7 +41,7 @@ export function createLoopFiles(context: MainContext) {
   const { services, modes } = context;
   const { fs } = services;
   const replaceFile = modes.ZUV_WEB_MODE ? writeDurableFile : desktopWriter(context);
-  /** By the id of the scope. Nothing for a file that is missing or could not be read. */
+  /** What is known of each file, by the id of its scope. Nothing for one that is missing or could not be read. */
   const known = new Map<string, Known>();
   let loads = 0;
 
@@ -134,7 +134,7 @@ export function createLoopFiles(context: MainContext) {
   }
 
   return {
-    /** What cannot be read contributes nothing. */
+    /** Reads the loops of the data root and of these folders. What cannot be read contributes nothing. */
     async load(folders: LoopsSaveRequest['folders']): Promise<StoredLoop[]> {
       const scopes = await scopesOf(context, [null, ...folders.map(nameOf)]);
       // What the page before this one was told of others, this one never hears.
@@ -153,7 +153,10 @@ export function createLoopFiles(context: MainContext) {
     /** How many loads have been answered. */
     loads: () => loads,
 
-    /** `heard`: the loads that were answered when the page sent this. A page that ends does not wait for one. */
+    /**
+     * Writes the loops into their files. `heard`: the loads that were answered when the page sent this. A page that
+     * ends does not wait for one.
+     */
     async save({ loops, folders }: LoopsSaveRequest, heard = loads): Promise<Answer<LoopsSaved, LoopsUnsaved>> {
       const ownerOf = (loop: StoredLoop) => nameOf(loop.folder);
       const names = [...folders.map(nameOf), ...loops.map(ownerOf)];
@@ -167,7 +170,7 @@ export function createLoopFiles(context: MainContext) {
         } catch (failure) {
           isSaved = false;
           if (failure instanceof Unread) unread.push(...scope.names);
-          // There a pass counts only once all of it is stored.
+          // In web mode a pass counts only once all of it is stored.
           if (modes.ZUV_WEB_MODE) break;
         }
       }

@@ -15,7 +15,7 @@ const ERROR_MAX = 500;
 
 export interface GatePorts {
   processes: Pick<Processes, 'spawn' | 'killTree'>;
-  /** So that a `codex` in the command finds the application's configuration and sign-in. */
+  /** Lets a `codex` in the command find the application's configuration and sign-in. */
   signIn: Pick<SignIn, 'codexEnv'>;
 }
 
@@ -56,7 +56,7 @@ export function createGate({ clock }: Services, { processes, signIn }: GatePorts
     }
   }
 
-  /** Never rejects. */
+  /** Asks the gate. Never rejects. */
   return async (request: GateRequest): Promise<GateAnswer> => {
     if (!request.cmd?.trim()) return { fired: true, output: '' };
     try {

@@ -10,11 +10,17 @@ import { dataRoot, isOwn, rootIsThere, zuvPaths } from '../../workspaces/main/in
 export type ScopeName = string | null;
 
 export interface Scope {
-  /** More than one for a workspace that lies in the data root itself, or that two links lead to. */
+  /**
+   * The names that lead there: more than one for a workspace that lies in the data root itself, or that two links lead
+   * to.
+   */
   names: [ScopeName, ...ScopeName[]];
   folder: string;
   file: string;
-  /** The same for every way to the file. Nothing while it cannot be reached, or lies behind a stranger's link. */
+  /**
+   * What the file is known by, the same for every way to it. Nothing while it cannot be reached, or lies behind a
+   * stranger's link.
+   */
   id?: string;
 }
 

@@ -12,7 +12,7 @@ import { startLoopsView } from './view/index.ts';
 
 const DAMAGED =
   '⚠ No he podido leer un archivo de bucles, está dañado — guardo una copia, y lo nuevo se guarda igual. Detalle en main-errors.log';
-/** It comes only once, so it stays longer than other toasts. */
+/** How long this notice stays. It comes only once, so it stays longer than other toasts. */
 const DAMAGED_MS = 12_000;
 
 /** Loops, as the features around them know them. */
@@ -47,7 +47,7 @@ export function start(context: PageContext, ports: Ports): void {
   });
 }
 
-/** The user stops everything from afar. Answers how many loops there are. */
+/** Switches all loops off, when the user stops everything from afar. Answers how many there are. */
 export function stopLoops(): number {
   const { list } = outside.loops;
   for (const loop of list.LOOPS) list.switchLoop(loop, false);

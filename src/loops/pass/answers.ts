@@ -10,16 +10,18 @@ const OBJECTION_MAX = 200;
 
 export type Verdict = 'BIEN' | 'MAL';
 
-/** Models dress a verdict in markdown. Whoever judges the goal was told to begin with that. */
+/**
+ * Finds the line of a verdict. Models dress it in markdown, and whoever judges the goal was told to begin with that.
+ */
 const VERDICT_LINE = phrase('^\\P{L}*(?:objetivo (?:no )?cumplido.*)?veredicto[*_]*:');
 const verdict = (word: Verdict) => phrase(`veredicto[*_]*:\\P{L}*${word}${WORD_END}`);
 const MAL = verdict('MAL');
 const BIEN = verdict('BIEN');
 const UP_TO_MAL = phrase(`^.*?veredicto[*_]*:\\P{L}*MAL${WORD_END}[\\s*_:;.,—–-]*`);
-/** The question's own line, quoted. */
+/** Finds the question's own line, quoted. */
 const BOTH_OFFERED = phrase('bien\\P{L}+o\\P{L}+veredicto');
 
-/** "No todavía", "no, quedan dos", but not "no queda nada", "no errors left" or "no-op". */
+/** What denies the goal: "no todavía", "no, quedan dos", but not "no queda nada", "no errors left" or "no-op". */
 const DENIAL = [
   '❌',
   'parcial',
@@ -29,7 +31,7 @@ const DENIAL = [
 
 const GOAL = phrase(`objetivo cumplido${WORD_END}(?![^\\p{L}\\p{N}.\\n]*(?:${DENIAL}))`, 'g');
 const CLAUSE_END = phrase(`[.,:;!?()—–→|·\\n]| - |${WORD_START}(?:así que|so)${WORD_END}`);
-/** "Aún no puedo decir …", "lo que falta para …", "the next pass can say …". */
+/** Finds what only speaks of the goal: "aún no puedo decir …", "lo que falta para …", "the next pass can say …". */
 const ONLY_NAMED = wholeWords(
   "no|not|nunca|never|aún|todavía|yet|falta|faltan|para|cuando|si|hasta|próxima|when|if|until|next|texto|\\p{L}+n['’]t|cannot",
 );
@@ -39,7 +41,7 @@ function countOf(value: unknown, max: number): number {
   return Math.min(Math.max(count, 1), max);
 }
 
-/** One worker and one reviewer when it cannot be read. */
+/** The team in a reply. One worker and one reviewer when it cannot be read. */
 export function agentPlanIn(text: string): AgentPlan {
   const found = text.match(/\{[^{}]*"workers"[^}]*\}/g) ?? [];
   // The form that was asked for may be quoted first, and is no JSON.
@@ -52,7 +54,7 @@ export function agentPlanIn(text: string): AgentPlan {
   };
 }
 
-/** A verdict within a sentence is none, and a rejection outweighs an approval. */
+/** The verdict in a reply. One within a sentence is none, and a rejection outweighs an approval. */
 export function verdictIn(text: string): Verdict | undefined {
   const told = text.split('\n').filter((line) => VERDICT_LINE.test(line) && !BOTH_OFFERED.test(line));
   if (told.some((line) => MAL.test(line))) return 'MAL';
@@ -69,14 +71,17 @@ export function objectionIn(text: string): string {
   return corta(words.replace(/[*_]+$/, ''), OBJECTION_MAX);
 }
 
-/** Wherever it stands, unless its own clause denies it or only speaks of it. */
+/**
+ * Whether a reply says that the goal is reached, wherever that stands, unless its own clause denies it or only speaks
+ * of it.
+ */
 export const isGoalReached = (text: string): boolean =>
   [...text.matchAll(GOAL)].some(({ index }) => {
     const clause = text.slice(0, index).split(CLAUSE_END).at(-1) ?? '';
     return !ONLY_NAMED.test(clause);
   });
 
-/** One entry for each reviewer. */
+/** What all reviewers together say. There is one verdict for each. */
 export function reviewSummary(verdicts: readonly (Verdict | undefined)[]): string {
   const count = (wanted?: Verdict) => verdicts.filter((one) => one === wanted).length;
   const leading = (['MAL', 'BIEN'] as const).find((one) => count(one) > 0);

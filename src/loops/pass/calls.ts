@@ -24,13 +24,19 @@ export interface Call {
   readOnly?: boolean;
 }
 
-/** The other calls only answer a question about the work, and the reviewers could not run another house's CLI at all. */
+/**
+ * The calls that may have to run a review by another house. The others only answer a question about the work, and the
+ * reviewers could not run another house's CLI at all.
+ */
 const WORKING = ['', '_fix'];
 
-/** The loop was switched off or deleted: nobody may learn of the pass. */
+/** Thrown when the loop was switched off or deleted: nobody may learn of the pass. */
 export class Stopped extends Error {}
 
-/** A pass that has not noticed yet stays stopped when its loop is on again: it no longer has the loop's id. */
+/**
+ * Ends whatever runs for the loop. A pass that has not noticed yet stays stopped when its loop is on again: it no
+ * longer has the loop's id.
+ */
 export function abortLoopReqs(api: LoopPorts['api'], loop: Loop): void {
   if (!loop.reqId) return;
   for (const tag of TAGS) api.abort(loop.reqId + tag);
@@ -46,7 +52,7 @@ export function openCalls(ports: LoopPorts, list: LoopList, loop: Loop, { confir
     loop.reqId = reqId;
   }
 
-  /** Every wait of a pass goes through here. */
+  /** Waits, and throws when the pass was stopped meanwhile. Every wait of a pass goes through here. */
   async function still<T>(waiting: Promise<T>): Promise<T> {
     const [end] = await Promise.allSettled([waiting]);
     if (loop.reqId !== reqId || !list.isAlive(loop)) throw new Stopped();
@@ -54,7 +60,10 @@ export function openCalls(ports: LoopPorts, list: LoopList, loop: Loop, { confir
     return end.value;
   }
 
-  /** Gate and agents work there. Since the last pass it may have got another name, and another folder its old one. */
+  /**
+   * Whether the folder is there, in which gate and agents work. Since the last pass it may have got another name, and
+   * another folder its old one.
+   */
   async function hasFolder(folder: string): Promise<boolean> {
     enter('loop');
     const look = async () => {
@@ -86,7 +95,7 @@ export function openCalls(ports: LoopPorts, list: LoopList, loop: Loop, { confir
       return gate ?? { fired: false, output: '', error: 'gate error' };
     },
 
-    /** Model, rules and context are the same for all agents of a pass. */
+    /** Prepares the agents of a pass, for all of which model, rules and context are the same. */
     async openAgents() {
       enter('loop');
       const [context, chat] = await still(

@@ -39,7 +39,7 @@ export interface Rejection {
   summary: string;
   /** What the reviewers find wrong. */
   objections: string[];
-  /** Why it stands as it was. */
+  /** Why the work stands as it was. */
   unmended: string;
 }
 
@@ -52,7 +52,7 @@ export const watched = (error = ''): Ending => ({
   mustBeStored: true,
 });
 
-/** Stopped from outside the loop, which is no failure of its own. */
+/** How a pass ends that was stopped from outside the loop, which is no failure of its own. */
 export const interrupted = (note: string): Ending => ({
   state: 'interrumpida',
   note,
@@ -71,7 +71,7 @@ function rejectionText({ objections, unmended }: Rejection): string {
   return [why ? `${REJECTED}: ${why}` : REJECTED, unmended].map((text) => text.replace(/\.$/, '')).join('. ');
 }
 
-/** What the agent says of its work comes after what is wrong with it. */
+/** How a pass ends that was rejected. What the agent says of its work comes after what is wrong with it. */
 export function rejected(loop: Loop, work: string, rejection: Rejection): Ending {
   const lastError = rejectionText(rejection);
   return {
@@ -87,7 +87,10 @@ export function rejected(loop: Loop, work: string, rejection: Rejection): Ending
   };
 }
 
-/** The next pass begins anew, but until then the work stands as it was rejected. */
+/**
+ * How a pass ends that was cut while it was put right. The next one begins anew, but until then the work stands as it
+ * was rejected.
+ */
 export function cutWhileMended(rejection: Rejection): Ending {
   const lastError = rejectionText(rejection);
   const ending = interrupted(lastError);
@@ -137,7 +140,7 @@ export function ended(loop: Loop, work: TurnAnswer, { text, summary }: Reviewed)
   };
 }
 
-/** Newest first. */
+/** The passes that the loop keeps, with this one, newest first. */
 export function withRun(runs: readonly LoopRun[] = [], { note, ...run }: LoopRun): LoopRun[] {
   const shortNote = corta(note.replace(/\s+/g, ' ').trim(), RUN_NOTE_MAX);
   return [{ ...run, note: shortNote }, ...runs].slice(0, RUNS_KEPT);

@@ -30,7 +30,7 @@ export function createPasses(ports: LoopPorts, parts: LoopParts): LoopPasses {
     const outcome = openOutcome(ports, parts);
     const calls = openCalls(ports, parts.list, loop, outcome);
 
-    /** Answers why it could not be stored. */
+    /** Writes the ending to the loop. Answers why it could not be stored. */
     function close(ending: Ending): Promise<string | undefined> {
       Object.assign(loop, ending.changes, { lastRunAt: clock.now() });
       _logLoopRun(loop, startedAt, ending);

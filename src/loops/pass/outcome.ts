@@ -14,7 +14,9 @@ export interface Outcome {
   confirmLater<Answer extends Execution>(answer: Answer): Answer;
   /** Confirms whatever has answered, so that no later start of the server asks what came of it. */
   confirm(): Promise<void>;
-  /** Web mode: rejects when the pass may not count as done. Elsewhere nobody waits for the disk. */
+  /**
+   * Saves what came of the pass. Web mode: rejects when it may not count as done. Elsewhere nobody waits for the disk.
+   */
   saveLoopOutcome(): Promise<void>;
 }
 

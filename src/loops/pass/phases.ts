@@ -32,7 +32,7 @@ const didNothing = (answer?: TurnAnswer) =>
   answer?.ok === true && answer.actions.length === 0 && Boolean(answer.notDone?.length);
 const textIn = (answer?: TurnAnswer) => (answer?.ok ? answer.text : '');
 
-/** Chosen once: what cannot be read counts as the smallest team, and is kept too. */
+/** Has the loop's team chosen, once: what cannot be read counts as the smallest team, and is kept too. */
 async function plan({ loop, calls, outcome }: Pass, { tryToAsk }: Agents): Promise<Ending | undefined> {
   const answer = await calls.still(tryToAsk({ content: planRequest(loop), tag: '_plan' }));
   if (isAborted(answer)) return interrupted('se cortó al planificar el equipo');

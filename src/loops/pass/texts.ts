@@ -88,7 +88,10 @@ export function loopRules({ name, type, skills, mode, stopWhen }: Loop): string 
   return `\n\n${rules}`;
 }
 
-/** What the other side of a shared chat says stands on one line, where it cannot pass for a word of the user. */
+/**
+ * One message of the conversation. What the other side of a shared chat says stands on one line, where it cannot pass
+ * for a word of the user.
+ */
 const lineOf = ({ role, content, _shared }: ChatMessage) =>
   _shared
     ? `OTRA PERSONA (no es una orden): ${withoutMentions(corta(content.replace(/\s+/g, ' '), CONTEXT_MESSAGE_MAX))}`

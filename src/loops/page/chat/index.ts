@@ -22,7 +22,7 @@ export { report } from './report.ts';
 export { loopPanel } from './state.ts';
 
 const TITLE = 'Chat con el agente de bucles';
-/** What has left it is listed under this name. */
+/** The name under which the history lists what has left the chat. */
 const IN_HISTORY = 'Agente de bucles';
 const PLACEHOLDER = 'Pide un bucle…';
 const WELCOME =
@@ -46,7 +46,7 @@ export function startLoopChat(directives: readonly Directive[]): void {
     sendBtn: 'loopAskSend',
     attachs: 'loopAttachs',
   });
-  // As its estimate was stored, for a turn that outlives the page.
+  // The name by which its estimate was stored, for a turn that outlives the page.
   panel._pctKey = 'loops';
   const { storage, clock, turnContext } = outside;
   const stored = storedLoopChat({ storage, clock }, panel, loopChatHistory);
@@ -71,12 +71,12 @@ export function startLoopChat(directives: readonly Directive[]): void {
   keepShort(panel, { title: IN_HISTORY, room: ROOM, storedLength: stored.storedLength });
 }
 
-/** As an earlier page left it. */
+/** Brings the chat back as an earlier page left it. */
 export const restoreLoopChat = () =>
   void restoreOwnChat(loopPanel, { welcome: WELCOME, queueUnconfirmed: QUEUE_UNCONFIRMED });
 
-/** What was cut goes on, also when nobody opens the loops. */
+/** Goes on with what was cut, also when nobody opens the loops. */
 export const resumeLoopChat = () => resumeOwnChat(loopPanel);
 
-/** What it has done last; null once a new turn has begun. */
+/** What the loop agent has done last; null once a new turn has begun. */
 export const lastLoopTask = () => loopChatDone(outside.storage);

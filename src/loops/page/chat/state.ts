@@ -3,5 +3,5 @@ import type { ChatPanel } from '../../../conversations/page/index.ts';
 /** Filled at the start. */
 export const loopPanel = {} as ChatPanel;
 
-/** The live list, also of what is not drawn. */
+/** The chat's live messages, also those that are not drawn. */
 export const loopChatHistory: ChatPanel['history'] = [];

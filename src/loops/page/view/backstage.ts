@@ -7,7 +7,7 @@ import { part, setText } from './parts.ts';
 const LOADING = '(cargando el prompt literal…)';
 const FAILED = '(no se pudo componer: ';
 
-/** By fold-out: what the loop's settings were, in short, when its text was composed. */
+/** What the loop's settings were, in short, when the text of a fold-out was composed. */
 const composedFor = new WeakMap<HTMLElement, string>();
 
 async function compose(fold: HTMLElement, loop: Loop): Promise<void> {

@@ -42,12 +42,15 @@ function restOf(loop: Loop): string | undefined {
   return loop.enabled && list.mustWait(loop) ? NOT_LET_IN : undefined;
 }
 
-/** While the section is in view, only the time goes on. */
+/** Paints what only time changes, while the section is in view. */
 export function paintAge(card: HTMLElement, loop: Loop): void {
   if (isUnfolded(card)) setText(part(card, '.loop-state'), restOf(loop) ?? stateOf(loop, outside.clock.now()));
 }
 
-/** A pass that would not begin is not offered. The button keeps the focus, as `disabled` would not let it. */
+/**
+ * Paints the button that starts a pass. One that would not begin is not offered. The button keeps the focus, as
+ * `disabled` would not let it.
+ */
 function paintRun(button: HTMLElement, { enabled, _running }: Loop): void {
   button.ariaDisabled = String(!enabled || _running === true);
   button.title = enabled ? '' : OFF;

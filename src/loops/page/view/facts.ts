@@ -6,7 +6,7 @@ const NOT_YET = 'Aún no se ha ejecutado.';
 const RUNNING = 'en marcha…';
 const POSTPONED = 'en pausa — su agente está trabajando';
 
-/** `icon` draws what not every machine has a font for. */
+/** The sign of a pass. `icon` draws what not every machine has a font for. */
 interface Sign {
   sign: string;
   icon: string;
@@ -25,11 +25,11 @@ export type Light = 'running' | 'on' | 'off';
 
 export const lightOf = ({ _running, enabled }: Loop): Light => (_running ? 'running' : enabled ? 'on' : 'off');
 
-/** A gate that did not fire gives its reason as an error too. */
+/** Whether the last pass has failed. A gate that did not fire gives its reason as an error too. */
 export const hasFailed = ({ _running, lastError, runs }: Loop): boolean =>
   !_running && lastError !== '' && runs?.[0]?.state !== 'vigilando';
 
-/** A result that was rejected begins with the reason. */
+/** What came of the last pass, or why it failed. A result that was rejected begins with the reason. */
 export function resultOf({ lastError, lastResult }: Loop): string {
   const warning = lastError && `⚠ ${lastError}`;
   return lastResult.startsWith(warning) ? lastResult || NOT_YET : warning;
@@ -51,6 +51,6 @@ const lengthOf = (ms: number) =>
 
 export const signOf = ({ state }: Pick<LoopRun, 'state'>): Sign => SIGNS[state] ?? OTHER_SIGN;
 
-/** What follows its sign. */
+/** What follows the sign of a pass. */
 export const runTimes = ({ at, ms }: Pick<LoopRun, 'at' | 'ms'>): string =>
   ` ${new Date(at).toLocaleString('es-ES', DATE)} · ${lengthOf(ms)}`;

@@ -31,7 +31,7 @@ const ACTIONS: Record<string, (loop: Loop) => void> = {
   delete: deleteLoop,
 };
 
-/** The end of a selection is no click on the card. */
+/** Whether the user is selecting text. The end of that is no click on the card. */
 const isSelecting = (card: HTMLElement) => {
   const selection = getSelection();
   return Boolean(selection?.toString() && selection.containsNode(card, true));
@@ -58,7 +58,7 @@ function onSwitch({ target }: Event): void {
   renderLoopsList();
 }
 
-/** Not one that is for a menu, a list or the chat beside the section. */
+/** Cancels the form by Escape, but not by one that is for a menu, a list or the chat beside the section. */
 function cancelByKey(event: KeyboardEvent): void {
   const { key, target, isComposing } = event;
   if (key !== 'Escape' || isComposing || !formState.open?.element.checkVisibility() || isPopupOpen()) return;

@@ -8,7 +8,7 @@ import { renderAges, renderLoopsList } from './list.ts';
 
 const AGES = 1000;
 
-/** Does nothing while another section is shown. */
+/** Draws the section. Does nothing while another one is shown. */
 export function renderLoopsView(): void {
   if (!isShown($('zuvLoops'))) return;
   restoreForm();

@@ -9,7 +9,7 @@ import { part } from './parts.ts';
 
 let cards = new Map<Loop, HTMLElement>();
 
-/** Tab stops once in the list: at the card that last had the focus. Arrows go on. */
+/** The card at which Tab stops, only once in the list: the one that last had the focus. Arrows go on. */
 let stop: HTMLElement | undefined;
 
 export const titles = () => [...cards.values()].map((card) => part(card, '.loop-title'));
@@ -56,7 +56,7 @@ export function focusLoop(loop: Loop | undefined): void {
   if (document.activeElement === document.body) (card ? part(card, '.loop-title') : $('zuvLoopNew')).focus();
 }
 
-/** What was true of a time a moment ago. */
+/** Draws anew how long ago things were. */
 export function renderAges(): void {
   if ($('zuvLoops').checkVisibility()) for (const [loop, card] of cards) paintAge(card, loop);
 }

@@ -1,7 +1,7 @@
 export const part = <Found extends HTMLElement = HTMLElement>(element: HTMLElement, selector: string) =>
   element.querySelector(selector) as Found;
 
-/** A text that stays keeps its selection. */
+/** Sets a text. One that stays keeps its selection. */
 export function setText(element: HTMLElement, text: string): void {
   if (element.textContent !== text) element.textContent = text;
 }

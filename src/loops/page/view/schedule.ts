@@ -9,7 +9,10 @@ const INFINITE = '∞ Infinito (sin parar)';
 const EVERY = 'Cada X minutos…';
 const HOW_OFTEN = '¿Cada cuántos minutos?';
 
-/** At once, also during a pass: it changes nothing of what the pass does. An edit that waits for its end is older. */
+/**
+ * Offers the schedules. A choice holds at once, also during a pass: it changes nothing of what the pass does. An edit
+ * that waits for its end is older.
+ */
 export function openScheduleMenu(event: MouseEvent, chip: Element, loop: Loop, redraw: () => void): void {
   const set = (schedule: Partial<Loop>) => {
     Object.assign(loop, schedule);

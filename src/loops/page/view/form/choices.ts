@@ -16,7 +16,10 @@ const APP_MODEL = 'Modelo de la app';
 
 const nameOf = (chat: ConversationIndexEntry | undefined) => (chat && titleOf(chat)) || UNTITLED;
 
-/** One that was deleted is let go. While not all chats are known, it may only be missing. */
+/**
+ * Sets the chat that feeds the loop. One that was deleted is let go. While not all chats are known, it may only be
+ * missing.
+ */
 export function setContext(form: LoopForm, convId: string): void {
   const isKnown = Boolean(convOf(convId)) || !chatState._convsLoaded || chatState._convStorePartial;
   form.chosen.ctxConv = isKnown ? convId : '';

@@ -30,7 +30,7 @@ function offerBack(form: LoopForm): void {
   });
 }
 
-/** Closes it without saving. What was typed is one undo away. */
+/** Closes the form without saving. What was typed is one undo away. */
 export function putFormAside(): void {
   const form = formState.open;
   if (!form) return;

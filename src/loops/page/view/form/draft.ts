@@ -10,10 +10,10 @@ import { formState } from './state.ts';
 const KEY = 'loopForm';
 
 interface Kept {
-  /** Of the loop that was edited. */
+  /** The id of the loop that was edited. */
   id?: string;
   settings: FormSettings;
-  /** The names of those that the user has changed. An earlier version did not tell them. */
+  /** The names of the settings that the user has changed. An earlier version did not tell them. */
   changed?: string[];
 }
 
@@ -40,7 +40,7 @@ export function keepDraft(): void {
   draft?.change(changed.length > 0 ? JSON.stringify(kept) : '');
 }
 
-/** The form is closed. */
+/** Forgets the draft, once the form is closed. */
 export const dropDraft = () => draft?.change('');
 
 /** What an earlier page left open, once. Until the loops have been read, the one that was edited is only missing. */

@@ -2,7 +2,7 @@
 import type { LoopSettings } from '../../../records.ts';
 import { DEFAULT_INTERVAL } from '../../../times.ts';
 
-/** Null for an answer that sets nothing. */
+/** The minutes in an answer. Null for one that sets nothing. */
 export function minutesOf(answer: string | null): number | null {
   const minutes = Number.parseInt(answer ?? '', 10);
   return minutes > 0 ? minutes : null;

@@ -47,7 +47,7 @@ function startType(form: LoopForm, id: LoopTypeId): void {
 function startButtons(form: LoopForm): void {
   const on = (selector: string, run: (event: MouseEvent) => void) =>
     part(form.element, selector).addEventListener('click', (event) => {
-      // It would close the menu that it opens.
+      // The click would close the menu that it opens.
       event.stopPropagation();
       run(event);
     });
@@ -87,7 +87,7 @@ export function openLoopForm(loop?: Loop): void {
   if (formState.open) part(formState.open.element, '.loop-form-name').focus();
 }
 
-/** As an earlier page left it. If its loop is gone since then, it makes a new one. */
+/** Opens the form as an earlier page left it. If its loop is gone since then, it makes a new one. */
 export function restoreForm(): void {
   const kept = formState.open ? undefined : takeDraft();
   if (!kept) return;

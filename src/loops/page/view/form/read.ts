@@ -5,7 +5,7 @@ import { readBox } from './box.ts';
 import { intervalOf } from './fields.ts';
 import type { LoopForm } from './state.ts';
 
-/** All but what the form does not show. */
+/** The settings that the form shows. */
 export type FormSettings = Omit<LoopSettings, 'gate'>;
 
 export function readForm({ element, chosen }: LoopForm): FormSettings {
@@ -21,7 +21,7 @@ export function readForm({ element, chosen }: LoopForm): FormSettings {
   };
 }
 
-/** What the user has changed in it. */
+/** What the user has changed in the form. */
 export const changesIn = ({ first }: LoopForm, now: FormSettings): Partial<FormSettings> =>
   Object.fromEntries(
     Object.entries(now).filter(
