@@ -25,7 +25,7 @@ export function valido(value: unknown): value is LongPlan {
   return isRecord(value) && typeof value.titulo === 'string' && isAmount(value.hechos) && isAmount(value.total);
 }
 
-/** Open, whether it advances or has stalled. */
+/** Whether the plan is open, be it that it advances or has stalled. */
 export function enMarcha(plan: StoredPlan): plan is LongPlan & { abierto: true } {
   return valido(plan) && Boolean(plan.abierto);
 }
@@ -43,7 +43,7 @@ export function esPlantilla(proposal?: Proposal): boolean {
   return isMarker(proposal?.titulo) || isMarker(proposal?.nota);
 }
 
-/** The title, note and total of a report are taken even when its count is not. */
+/** The plan with title, note and total of a report, which are taken even when its count is not. */
 function described(plan: LongPlan, proposal?: Proposal): LongPlan {
   const { titulo, nota, total } = proposal ?? {};
   const next = { ...plan };
@@ -55,8 +55,8 @@ function described(plan: LongPlan, proposal?: Proposal): LongPlan {
 }
 
 /**
- * Work that is delivered as text runs no actions, so its counter never moves. A claim higher than any before buys it
- * one more attempt, a few times only.
+ * Grants one more attempt for a claim higher than any before, a few times only. Work that is delivered as text runs no
+ * actions, so its counter never moves.
  */
 function withMargin(plan: LongPlan, claimed: number): LongPlan {
   const rises = claimed > Math.max(entero(plan.pedidoDicho), plan.hechos);
@@ -64,7 +64,10 @@ function withMargin(plan: LongPlan, claimed: number): LongPlan {
   return { ...plan, pedidoDicho: claimed, sinAccion: Math.min(entero(plan.sinAccion) + 1, SIN_ACCION_MAX) };
 }
 
-/** Each of these answers a new record, and starts from a default plan when it is given none that is `valido`. */
+/**
+ * Makes plans and moves them. Each function answers a new record, and starts from a default plan when it is given none
+ * that is `valido`.
+ */
 export function createCounter(clock: Pick<Clock, 'now'>) {
   function nuevo(order?: Unchecked<'titulo' | 'total' | 'nota' | 'origen'>): LongPlan {
     const total = entero(order?.total);
@@ -85,13 +88,16 @@ export function createCounter(clock: Pick<Clock, 'now'>) {
 
   const orDefault = (plan: StoredPlan) => (valido(plan) ? plan : nuevo());
 
-  /** A turn without a report. Counting these is what ends the pushing of a model that never reports. */
+  /** Counts a turn without a report, which is what ends the pushing of a model that never reports. */
   function sinNoticias(stored: StoredPlan): LongPlan {
     const plan = orDefault(stored);
     return { ...plan, sinAvance: entero(plan.sinAvance) + 1, at: clock.now() };
   }
 
-  /** A report is never believed blindly: it counts at most one unit for each real action of its turn. */
+  /**
+   * Moves the counter by a report. That is never believed blindly: it counts at most one unit for each real action of
+   * its turn.
+   */
   function avanza(stored: StoredPlan, proposal?: Proposal, evidence?: Unchecked<'acciones'>): LongPlan {
     const plan = described(orDefault(stored), proposal);
     const acciones = entero(evidence?.acciones);

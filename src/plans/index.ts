@@ -6,7 +6,10 @@ import { empujon, texto } from './texts.ts';
 
 const { nuevo, avanza, sinNoticias, cierra } = createCounter(systemClock);
 
-/** Frozen, because it decides whether a task counts as done: no other code may replace or wrap a member. */
+/**
+ * All functions of long plans. Frozen, because they decide whether a task counts as done: no other code may replace or
+ * wrap a member.
+ */
 export const PLAN_LARGO = Object.freeze({
   completionState,
   nuevo,

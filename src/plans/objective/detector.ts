@@ -7,7 +7,7 @@ import { type Order, ordersOf } from './order.ts';
 import { holdsCapacityOrRate } from './phrases.ts';
 import { namesOf, phraseWordsOf, splitSentence, wordsOf } from './sentence.ts';
 
-/** Smaller numbers are settings ("30 reintentos"); larger ones are no count of work. */
+/** The numbers that may count work. Smaller ones are settings ("30 reintentos"); larger ones are no count of work. */
 const FEWEST = 100;
 const MOST = 200_000;
 /** How many characters are read behind the word that follows the number. */
@@ -23,7 +23,7 @@ function prepared(text: string): string {
 
 const isPluralNoun = (name: string) => /^[^-].{2,30}$/.test(name) && ES_PLURAL.test(name);
 
-/** "Implementa 300 hilos" and "implementa 512 reglas" configure something. */
+/** Whether the order configures something, as "implementa 300 hilos" and "implementa 512 reglas" do. */
 function setsCapacity({ verb, total }: Order, names: string[]): boolean {
   return verb.startsWith('implement') && (total % 64 === 0 || names.some(esRecurso));
 }
@@ -33,7 +33,10 @@ function isRate(sentence: string): boolean {
   return holdsCapacityOrRate(words, words.length, 5) || holdsFrequency(sentence) || holdsSlashRate(sentence);
 }
 
-/** The next sentence may still finish the number's own: "Process 300 jobs: per day". */
+/**
+ * Whether the rest takes the number back. The next sentence may still finish the number's own: "Process 300 jobs: per
+ * day".
+ */
 function takesItBack(rest: string, readToTheEnd: boolean): boolean {
   const words = wordsOf(rest);
   const at = words.findIndex((word) => !esDET(word));

@@ -23,7 +23,7 @@ const FRECUENCIA = lazy(() => {
 
 const DASHES = /[-\u2010-\u2015\u2212\u00ad]/g;
 
-/** A slash between two words is a short "por": "300 leads/mes". */
+/** Finds a slash between two words, which is a short "por": "300 leads/mes". */
 const BARRA = new RegExp(String.raw`[${LETTER}]\s*/\s*[${LETTER}]`);
 const RITMO_BARRA =
   /\b24\s*[/x]\s*7\b|\/\s*\d+\s*(?:h|hrs?|hs|d|dias?|days?|mins?|segs?|sem|semana|week|wk|mes|month|mo)\b/i;

@@ -4,11 +4,13 @@ import { WORD_CHAR } from './letters.ts';
 import { DAY_PART, PERIOD_WORD } from './rate-words.ts';
 import { lazy, wordClass } from './word-class.ts';
 
-/** Without the infinitives, which in a heading name a list instead of giving an order. */
+/** The verbs that give an order: not the infinitives, which in a heading name a list. */
 const MANDA_YA = lazy(() => new Set([...PIDE_TRABAJO.words()].filter((verb) => !/[aei]r$/.test(verb))));
 const JOINING = wordClass('de del');
 const HEADING = wordClass('por para a al sin to for');
-/** Not "mañana", which is also a part of the day: "Configura de mañana:" is an order. */
+/**
+ * The days that a label may name. Not "mañana", which is also a part of the day: "Configura de mañana:" is an order.
+ */
 const DEICTIC = wordClass('hoy ayer today yesterday tomorrow');
 
 const uneRotulo = (word = '') => JOINING.has(word) && MIDE.has(word);
@@ -16,9 +18,9 @@ const abreRotulo = (word = '') => HEADING.has(word) && MIDE.has(word);
 const isTimeWord = (word: string) => PERIOD_WORD.has(word) || DAY_PART.has(word);
 
 const IN_WORD = new RegExp(`[${WORD_CHAR}-]`);
-/** Longer than every word that a label is compared with. */
+/** How many letters of a word are kept: more than any word has that a label is compared with. */
 const KEPT_LETTERS = 16;
-/** As in "Para tarea de hoy 2". */
+/** The most words of a label, as in "Para tarea de hoy 2". */
 const MOST_WORDS = 5;
 
 /**

@@ -12,10 +12,10 @@ import {
 import { aUno, someReading, suena, tecla } from './spelling.ts';
 import { lazy } from './word-class.ts';
 
-/** Case matters: "LTS" and "APIs" are names, not plurals. */
+/** Finds a plural. Case matters: "LTS" and "APIs" are names. */
 export const ES_PLURAL = new RegExp(`[${LOWER}]s$`);
 
-/** No prefix is the beginning of another. */
+/** Finds the prefix of a unit. None is the beginning of another. */
 const PREFIX = lazy(() => new RegExp(`^${UNIT_PREFIXES.source()}`));
 const NO_SE_CUENTA = {
   has: (word: string) => NOMBRES_TAMANO.has(word) || NOMBRES_TAMANO.has(word.replace(PREFIX(), '')),
@@ -34,7 +34,9 @@ const UNIDAD_SIMBOLO = lazy(() => {
   return new RegExp(`^(?:${stems.join('|')})s$`);
 });
 
-/** A shorter word is too near to everything for a typo to mean anything. */
+/**
+ * The shortest word in which a typo is looked for. A shorter one is too near to everything for a typo to mean anything.
+ */
 const SHORTEST_TYPO = 4;
 
 const sizeWords = lazy(() => {
@@ -61,7 +63,10 @@ function isSymbol(word: string, atributivo: boolean): boolean {
   return UNIDAD_SIMBOLO().test(word) || (mayBeSingular && UNIDAD_SIMBOLO().test(`${word}s`));
 }
 
-/** A size word that is misspelt: by its sound, with `conCruce` by swapped letters, with `conAUno` by any one letter. */
+/**
+ * Whether the word is a size word that is misspelt: by its sound, with `conCruce` by swapped letters, with `conAUno` by
+ * any one letter.
+ */
 function casiTexto(word: string, conAUno: boolean, conCruce: boolean): boolean {
   if (word.length < SHORTEST_TYPO) return false;
   const { all, bySound } = sizeWords();

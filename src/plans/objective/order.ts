@@ -7,7 +7,7 @@ import { esDET } from './nouns.ts';
 import { lazy } from './word-class.ts';
 
 export interface Order {
-  /** In lowercase. */
+  /** The verb in lowercase. */
   verb: string;
   total: number;
   /** Where the word after the number begins and, at most 31 characters on, ends. */
@@ -36,7 +36,9 @@ const ORDER = lazy(() => {
 });
 
 const SENTENCE_END = new RegExp(String.raw`[!?${LINE_BREAK}]|\.\s+[${MAYUS}]`);
-/** An order can follow another only when that one also reads as a label. Each is costly to judge. */
+/**
+ * How many orders are judged, since each is costly. One can follow another only when that one also reads as a label.
+ */
 const MOST_ORDERS = 8;
 
 /** The numbers that are the object of an order in the first sentence. Later sentences only describe the job. */

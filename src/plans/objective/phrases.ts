@@ -21,7 +21,10 @@ const EACH = '(?:cada|each|every)';
 
 const not = (words: string) => `(?!${words}${END})`;
 
-/** One pattern for each phrase: joined into one, they take several times as long to compile. */
+/**
+ * Tests whether a text begins with one of these phrases. Each has its own pattern: joined into one, they take several
+ * times as long to compile.
+ */
 function beginsWith(phrases: string[]): { test(window: string): boolean } {
   const patterns = phrases.map((phrase) => new RegExp(`^(?:${phrase})${END}`));
   return { test: (window) => patterns.some((pattern) => pattern.test(window)) };

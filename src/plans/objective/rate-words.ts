@@ -8,10 +8,10 @@ export const CAPACIDAD = wordClass(`
   concurrentemente
 `);
 
-/** After one of these, "el mes" is a span of time and not a rate. */
+/** The prepositions after which "el mes" is a span of time and not a rate. */
 export const PREP_ANTES = wordClass('in en within dentro under bajo a al de del por para desde hasta con sin');
 
-/** Matched on the text as written, hence with and without accents. */
+/** Periods, matched on the text as written, hence with and without accents. */
 export const PERIOD_WORD = wordClass(`
   mes día dia hora semana año ano minuto segundo trimestre quincena lote semestre bimestre sprint jornada turno ciclo
   iteración iteracion min seg sec ms hr sem mo yr wk month day hour week year minute second quarter fortnight batch
@@ -64,7 +64,7 @@ export const PERIOD = wordClass(`
 
 export const SHORT_UNIT = wordClass('h hr hrs hs d min mins seg segs');
 
-/** After "cada", these name a frequency and not a share; also with a final "s". */
+/** The words that name a frequency after "cada", and not a share; also with a final "s". */
 export const FREQ_WORD = wordClass(`
   lote quincena trimestre hora dia semana mes meses ano minuto segundo semestre bimestre sprint jornada turno ciclo
   iteracion min seg sec ms hr sem mo yr wk month day hour week year minute second quarter fortnight batch semester

@@ -18,12 +18,12 @@ export function splitSentence(text: string): { sentence: string; rest?: string }
   return end < 0 ? { sentence: text } : { sentence: text.slice(0, end), rest: text.slice(end + 1).trim() };
 }
 
-/** Letters and hyphens only, with accents and case as written. */
+/** The words of a text: letters and hyphens only, with accents and case as written. */
 export function wordsOf(text: string): string[] {
   return piecesOf(text).map(cleaned).filter(Boolean);
 }
 
-/** As phrases are matched: plain, parted at hyphens, and "#" for a number. */
+/** The words as phrases are matched: plain, parted at hyphens, and "#" for a number. */
 export function phraseWordsOf(text: string): string[] {
   return piecesOf(text)
     .flatMap((piece) => (NUMBER.test(piece) ? '#' : plain(cleaned(piece)).split('-')))

@@ -7,7 +7,10 @@ const INFIXES = ['c', 'ec', 'cec', 'ez', 'cez', 'ecez'];
 const BASE_ENDINGS = ['a', 'o', 'e', '', 'io', 'ia'];
 const STACKED_DIMINUTIVES = 3;
 const LONGEST_DIMINUTIVE = 8;
-/** No listed word is longer, with its prefix or misspelt. Following longer readings would only cost time. */
+/**
+ * The longest reading that is looked up. No listed word is longer, with its prefix or misspelt. Following longer
+ * readings would only cost time.
+ */
 const LONGEST_WORD = 24;
 
 /** The readings with one doubled letter undone. */
@@ -74,14 +77,14 @@ function firstDifference(a: string, b: string): number {
   return at;
 }
 
-/** The words differ by two swapped neighbouring letters. */
+/** Whether the words differ by two swapped neighbouring letters. */
 export function tecla(a: string, b: string): boolean {
   if (a.length !== b.length || a === b) return false;
   const at = firstDifference(a, b);
   return a[at] === b[at + 1] && a[at + 1] === b[at] && a.slice(at + 2) === b.slice(at + 2);
 }
 
-/** The words differ by one letter more, less or changed. */
+/** Whether the words differ by one letter more, less or changed. */
 export function aUno(a: string, b: string): boolean {
   if (Math.abs(a.length - b.length) > 1 || a === b) return false;
   const at = firstDifference(a, b);

@@ -1,4 +1,4 @@
-/** Tables and patterns are built at their first use: most starts of the page never need them. */
+/** Builds a table or a pattern at its first use: most starts of the page never need it. */
 export function lazy<T extends object>(build: () => T): () => T {
   let built: T | undefined;
   return () => {
@@ -10,7 +10,7 @@ export function lazy<T extends object>(build: () => T): () => T {
 export interface WordClass {
   words(): ReadonlySet<string>;
   has(word: string): boolean;
-  /** For a pattern: any one of the words, which must be plain letters. */
+  /** A pattern for any one of the words, which must be plain letters. */
   source(): string;
 }
 
