@@ -9,7 +9,7 @@ const TEXT_MAX = 800;
 
 export interface RuleEdit {
   name: string;
-  /** For the list of what a reply really did. */
+  /** What the list of a reply's actions says of it. */
   done: string;
   /** Changes the list in place; false when there was nothing to change. */
   apply(rules: Rule[], payload: Fields, clock: Clock): boolean;
@@ -17,7 +17,7 @@ export interface RuleEdit {
 
 const ruleText = (text: unknown) => textOf(text).trim().slice(0, TEXT_MAX);
 
-/** As agents read it, who can only repeat what they have read. */
+/** A text as agents read it, who can only repeat what they have read. */
 const readText = (text: string) => canonicalProductText(text).trim();
 
 const hasText = (rule: Rule, text: unknown) => typeof text === 'string' && readText(rule.text) === readText(text);
@@ -57,7 +57,7 @@ function edit(rules: Rule[], { id, match, text, title, desc }: Fields): boolean 
   return given.length > 0;
 }
 
-/** In the order in which a reply's are carried out. */
+/** The edits, in the order in which those of a reply are carried out. */
 export const RULE_EDITS: readonly RuleEdit[] = [
   { name: 'rule_add', done: 'added a non-negotiable rule', apply: add },
   { name: 'rule_delete', done: 'deleted a non-negotiable rule', apply: remove },

@@ -26,7 +26,7 @@ const SEED = [
   },
 ];
 
-/** Old records hold their text as `rule`. */
+/** A rule from its stored fields. Old records hold their text as `rule`. */
 export function nnNormalize(stored: Fields, clock: Clock): Rule {
   const text = firstText(stored.text, stored.rule, stored.desc);
   return {
@@ -38,13 +38,13 @@ export function nnNormalize(stored: Fields, clock: Clock): Rule {
   };
 }
 
-/** The seed is written only with the first change. */
+/** The user's rules, or those that a new user starts with. These are written only with the first change. */
 export function storedRules(storage: KeyValueStorage, clock: Clock): Rule[] {
   const stored = parseJsonList(readStored(storage, KEY)) ?? SEED;
   return recordsOf(stored).map((rule) => nnNormalize(rule, clock));
 }
 
-/** A list that cannot be written holds until the page closes. */
+/** Stores the rules. A list that cannot be written holds until the page closes. */
 export function storeRules(storage: KeyValueStorage, rules: readonly Rule[]): void {
   writeStored(storage, KEY, JSON.stringify(rules));
 }

@@ -16,7 +16,7 @@ const THINGS =
   'comments?|repo|folder|market|team|speaking|speakers?|words?|names?|variables?|identifiers?|labels?|strings?|keys?|' +
   'slugs?';
 
-/** "English docs": the language of a thing, not of the reply. */
+/** Finds the language of a thing, not of the reply: "English docs". */
 const OF_A_THING = phrase(`${WORD_START}(?:${LANGUAGE})[-\\s]+(?:${THINGS})${WORD_END}`, 'g');
 
 const NEGATED = [

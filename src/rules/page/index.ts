@@ -13,7 +13,7 @@ export { draftIds, hasDraft } from './view/drafts.ts';
 export { openEditor, startEditor } from './view/editor.ts';
 export { renderNonNeg } from './view/index.ts';
 
-/** The start has more urgent things to do. */
+/** How long the first reading of the rules waits. The start has more urgent things to do. */
 const AFTER_START = 1000;
 
 export function start(context: PageContext): void {

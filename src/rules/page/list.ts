@@ -5,10 +5,10 @@ import type { Rule } from '../records.ts';
 /** Filled by `start`. */
 export const outside = {} as PageContext;
 
-/** Changed in place, then saved. */
+/** The user's rules, changed in place, then saved. */
 export const NONNEG: Rule[] = [];
 
-/** A chat that runs without a window has no view to tell. */
+/** Shows changed rules. A chat that runs without a window has no view to tell. */
 let showRules = () => {};
 
 export function onRulesSaved(show: () => void): void {

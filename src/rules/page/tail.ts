@@ -37,7 +37,7 @@ function buildNonNegotiables(rules: readonly string[]): string {
   return [...HEAD, ...rules.map((rule, at) => `${at + 1}. ${rule.trim()}`), HOW_TO_OBEY].join('\n');
 }
 
-/** `rules` are the texts of those that hold, none of them blank. */
+/** The end of a request. `rules` are the texts of those that hold, none of them blank. */
 export function buildRulesTail(rules: readonly string[]): string {
   if (rules.length === 0) return ANSWER_RULE;
   const language = replyLanguage(rules);

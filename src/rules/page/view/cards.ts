@@ -2,7 +2,7 @@
 import { create, kbCtxMenu, type MenuItem } from '../../../ui/page/index.ts';
 
 export interface Card {
-  /** The same at each repaint. */
+  /** What the card is known by, the same at each repaint. */
   key: unknown;
   glyph: string;
   /** The address of a picture in place of the glyph. */
@@ -12,7 +12,7 @@ export interface Card {
   desc: string;
   hint: string;
   open(): void;
-  /** For a card that can be switched off. */
+  /** The switch, for a card that can be switched off. */
   toggle?: { isOn: boolean; label: string; flip(): void };
   menu?(): MenuItem[];
 }
@@ -22,7 +22,9 @@ const SWITCH = '[role="switch"]';
 
 const shown = new WeakMap<Element, Card>();
 
-/** One that is there stays: it may have the focus, or get it back when a dialog closes. */
+/**
+ * A button with these properties. One that is there stays: it may have the focus, or get it back when a dialog closes.
+ */
 function buttonOf(there: Element | undefined, properties: Partial<HTMLElement>, ...children: Node[]): Element {
   const button = Object.assign(there ?? create('button', { type: 'button' }), properties);
   button.replaceChildren(...children);
@@ -60,7 +62,7 @@ function fill(element: Element, card: Card): void {
 
 const opener = (card: Element | undefined) => card?.querySelector<HTMLElement>('.word-open');
 
-/** One stop for Tab in each list, at the card that had the focus last. Arrows go on. */
+/** Leaves Tab one stop in each list, at the card that had the focus last. Arrows go on. */
 function moveTabStop(list: Element, stop: Element | null | undefined): void {
   const cards = [...list.querySelectorAll(CARD)];
   const current = cards.find((card) => card === stop) ?? cards[0];
@@ -117,7 +119,7 @@ function walk(event: KeyboardEvent, section: Element, card: Element): void {
   opener(nearest?.other)?.focus();
 }
 
-/** Clicks, menus and keys of all the cards in a section. */
+/** Follows clicks, menus and keys of all the cards in a section. */
 export function startCards(section: HTMLElement): void {
   const cardAt = ({ target }: Event) => {
     const element = target instanceof Element ? target.closest<HTMLElement>(CARD) : null;

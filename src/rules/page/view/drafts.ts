@@ -6,7 +6,10 @@ import { outside } from '../list.ts';
 
 const KEY = 'editorDrafts';
 
-/** Page storage is for every feature, so a huge text waits only as long as the page is open. */
+/**
+ * How much of the drafts is stored. Page storage is for every feature, so a huge text waits only as long as the page is
+ * open.
+ */
 const ROOM = 4 * MiB;
 
 export interface Draft {
@@ -15,7 +18,7 @@ export interface Draft {
   before: string[];
 }
 
-/** Also those for which page storage has no room. The latest is the last. */
+/** All drafts, also those for which page storage has no room. The latest is the last. */
 let drafts: Map<string, Draft> | undefined;
 
 function all(): Map<string, Draft> {
@@ -41,7 +44,7 @@ function fitting(): [string, Draft][] {
   return latestFirst.reverse();
 }
 
-/** Without a draft, forgets the one that there was. */
+/** Keeps a draft. Without one, forgets the one that there was. */
 export function keepDraft(id: string, draft?: Draft): void {
   const hadOne = all().delete(id);
   if (draft) all().set(id, draft);

@@ -11,7 +11,7 @@ const DRAFT_STAYS = 'Sin guardar: queda como borrador.';
 const IS_DRAFT = 'Este es tu borrador, aún sin guardar.';
 const [GIVE_UP, TAKE_UP] = ['Descartar borrador', 'Recuperar borrador'];
 
-/** After the last key. */
+/** How long after the last key the draft is kept. */
 const DRAFT_PAUSE = 500;
 
 export interface Editing {
@@ -21,15 +21,15 @@ export interface Editing {
   fields: { label: string; text: string; isLong?: boolean }[];
   note: string;
   button: string;
-  /** Gets the texts as they are, and as the writing began from them. False leaves the editor open. */
+  /** Saves the texts. Gets them as they are, and as the writing began from them. False leaves the editor open. */
   save(now: string[], before: string[]): boolean | Promise<boolean>;
-  /** Words were written that wait as a draft, maybe until the next start. */
+  /** Called when words were written that wait as a draft, maybe until the next start. */
   onDraft?(): void;
-  /** There may be a draft now, or none any more. */
+  /** Called when the editor has closed. There may be a draft now, or none any more. */
   onClose(): void;
 }
 
-/** Of the editor that is open. */
+/** Keeps the words of the editor that is open. */
 let keepWords: (() => void) | undefined;
 
 export function startEditor(): void {
@@ -58,7 +58,10 @@ function createWindow({ heading, fields, button }: Editing) {
   return { layer: create('div', { className: 'backdrop' }, card), inputs, note, swap, go, cross };
 }
 
-/** A field has line feeds alone. What the user did not touch stays as it was, and the rest keeps the file's line ends. */
+/**
+ * A text as it is saved. A field has line feeds alone. What the user did not touch stays as it was, and the rest keeps
+ * the file's line ends.
+ */
 function asWritten(now: string, shown: string, before: string): string {
   if (now === shown) return before;
   return before.includes('\r\n') ? now.replace(/\n/g, '\r\n') : now;
@@ -71,7 +74,7 @@ export function openEditor(editing: Editing): void {
   const stored = fields.map(({ text }) => text);
   const draft = draftOf(id);
   let before = stored;
-  /** How the fields show that. */
+  /** How the fields show `before`. */
   let shown: string[] = [];
   let isDraft = false;
   /** What the quiet button brings back, with all that was written there. */

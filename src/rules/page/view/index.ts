@@ -31,7 +31,7 @@ function remove(rule: Rule): void {
   });
 }
 
-/** Only what the user changed: an agent may have changed the rest meanwhile, or deleted the rule. */
+/** Changes only what the user has changed: an agent may have changed the rest meanwhile, or deleted the rule. */
 function edit(rule: Rule, now: string[], before: string[]): boolean {
   const [title, desc, text] = now.map((value, at) => (value === before[at] ? '' : value.trim()));
   Object.assign(rule, title && { title }, desc && { desc }, text && { text });
