@@ -7,14 +7,14 @@ const DESC_WORDS = 9;
 
 /** Whose prompts these are. */
 export interface Scope {
-  /** The workspace's, which stays when its folder moves, and which no other on that folder has. */
+  /** The workspace's id, which stays when its folder moves, and which no other on that folder has. */
   id: string;
   name: string;
   /** None for the prompts of all. */
   folder: string | null;
 }
 
-/** Such a name only tells that it is the scope's own. */
+/** The title of a prompt's card. Such a name only tells that the prompt is the scope's own. */
 export const titleOf = (scope: string, { name }: Pick<PromptEntry, 'name'>) =>
   /workspace prompt|global prompt/i.test(name) ? scope : `${scope} · ${name}`;
 

@@ -32,7 +32,7 @@ export interface PromptSaveRequest extends PromptAddress {
 declare module '../bridge/channels.ts' {
   interface Invokes {
     'prompts:list'(folder?: string | null): PromptEntry[];
-    /** Empty for none. Null for one that cannot be read: shown as empty, it would be saved as that. */
+    /** A prompt's text, empty for none. Null for one that cannot be read: shown as empty, it would be saved as that. */
     'prompt:read'(request: PromptAddress): string | null;
     /** `kept`: the file of the saved prompt that holds what somebody else had written. */
     'prompt:save'(request: PromptSaveRequest): Answer<{ file: string; kind: PromptKind; kept?: string }>;

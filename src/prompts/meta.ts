@@ -1,7 +1,9 @@
 // What a prompt says of itself, in lines between two of "---" at its beginning.
 import type { PromptEntry } from './channels.ts';
 
-/** A prompt may hold a pasted log, so no pattern here may take more than linear time. */
+/**
+ * The lines between the two marks. A prompt may hold a pasted log, so no pattern here may take more than linear time.
+ */
 function frontMatterOf(text: string): string {
   const [opening] = /^---[^\S\n]*\n/.exec(text) ?? [];
   const end = opening ? text.indexOf('\n---', opening.length) : -1;

@@ -11,11 +11,13 @@ const OLD = 'CLAUDE.md';
 /** The paths of those entries that git does not track. One of which that cannot be told is not among them. */
 export type Untracked = (services: Services, entries: { folder: string; names: string[] }[]) => Promise<Set<string>>;
 
-/** Then what stands there, be it a link itself, is the one text under both names. */
+/**
+ * Whether the link leads to this path. Then what stands there, be it a link itself, is the one text under both names.
+ */
 const leadsTo = (fs: FileSystem, link: string, path: string) =>
   statusOf(fs, link)?.isSymbolicLink() && resolve(dirname(link), fs.readlinkSync(link)) === path;
 
-/** An older version's prompt, or Claude Code's own, becomes everybody's. */
+/** Makes an older version's prompt, or Claude Code's own, everybody's. */
 async function takeOver({ services }: MainContext, untracked: Untracked, folder: string): Promise<void> {
   const { fs, clock } = services;
   const [old, prompt] = [join(folder, OLD), activePromptOf(folder)];

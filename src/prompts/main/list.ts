@@ -24,7 +24,10 @@ function savedPrompts(fs: FileSystem, scope: string): string[] {
     .filter((path) => !active || attempt(() => fs.realpathSync(path)) !== active);
 }
 
-/** The active prompt first. One that cannot be read is there all the same, under the name of its file. */
+/**
+ * The prompts of a scope, the active one first. One that cannot be read is there all the same, under the name of its
+ * file.
+ */
 export function listPrompts(context: MainContext, scope: string, name: string): PromptEntry[] {
   const saved = attempt(() => savedPrompts(context.services.fs, scope)) ?? [];
   return [

@@ -1,4 +1,4 @@
-// Where the prompts of a scope lie: of a workspace, or without a folder of the data root.
+// Where the prompts of a scope lie. A scope without a folder is the data root.
 import { basename, join } from 'node:path';
 import { leadsInto } from '../../base/main/real-path.ts';
 import { isBelow } from '../../base/paths.ts';
@@ -17,7 +17,9 @@ export function homeOf(context: MainContext, scope: string, path: string): strin
   return isOwn(context, scope, data) ? data : scope;
 }
 
-/** Undefined while the folder is away: whatever were made in its place would pass for it, found empty. */
+/**
+ * The folder of a scope. Undefined while it is away: whatever were made in its place would pass for it, found empty.
+ */
 export function scopeFolder(context: MainContext, folder?: string | null): string | undefined {
   const scope = folder || dataRoot.zuvRootPath || context.services.folders.home;
   return folderIsThere(context, scope) ? scope : undefined;
@@ -29,7 +31,7 @@ function safePromptFile(name: unknown): string | undefined {
   return /^[^/\\]+\.md$/.test(file) ? file : undefined;
 }
 
-/** Undefined for a name that is refused. */
+/** Where a prompt lies. Undefined for a name that is refused. */
 export function promptPath(scope: string, { kind, file }: PromptAddress): string | undefined {
   if (kind === 'active') return activePromptOf(scope);
   const name = safePromptFile(file);

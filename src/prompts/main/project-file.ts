@@ -10,7 +10,7 @@ import { writeFileWhole } from '../../base/main/write.ts';
 import { MiB } from '../../base/sizes.ts';
 
 const FILE_CAP = 8 * MiB;
-/** An editor that replaces the file between two looks at it makes the second one find another. */
+/** How often a file is tried. An editor that replaces it between two looks at it makes the second one find another. */
 const TRIES = 3;
 
 /** Whether the opened file lies in the folder. Whatever has become of its path since, the descriptor stays with it. */
@@ -20,7 +20,10 @@ function liesIn(fs: FileSystem, folder: string, path: string, fd: number): boole
   return opened.dev === found.dev && opened.ino === found.ino && leadsInto(fs, real, folder);
 }
 
-/** What a link means that came with another branch of the project, whose file is not here now. */
+/**
+ * Whether the path is a link to a file inside that is not here now, such as one that came with another branch of the
+ * project.
+ */
 function leadsToNothingInside(fs: FileSystem, folder: string, path: string): boolean {
   if (!statusOf(fs, path)?.isSymbolicLink() || existingRealPath(fs, path)) return false;
   return leadsInto(fs, resolve(dirname(path), fs.readlinkSync(path)), folder);
@@ -39,8 +42,8 @@ function readOnce(fs: FileSystem, folder: string, path: string, isStrict: boolea
 }
 
 /**
- * The same for a path below the folder: null for one that is there and cannot be read, undefined for none. `isStrict`
- * also refuses a text in another encoding.
+ * The text of a file that really lies below the folder: null for one that is there and cannot be read, undefined for
+ * none. `isStrict` also refuses a text in another encoding.
  */
 export function readInside(fs: FileSystem, folder: string, path: string, isStrict = false): string | null | undefined {
   for (let tried = 0; tried < TRIES; tried++) {

@@ -4,7 +4,10 @@ import { readProjectFile } from './project-file.ts';
 /** Every model of every house gets these files, in this order. */
 export const DOCS_DE_PROYECTO = ['PROMPT.md'];
 
-/** Follows the system string directly. Read afresh each time, so that an edit holds from the next turn on. */
+/**
+ * What a folder's files tell its agents, right behind the system string. Read afresh each time, so that an edit holds
+ * from the next turn on.
+ */
 export function instruccionesDelProyecto(fs: FileSystem, folder: string | undefined): string {
   if (!folder) return '';
   return DOCS_DE_PROYECTO.map((name) => {

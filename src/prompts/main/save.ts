@@ -10,7 +10,7 @@ const UNREADABLE = 'The prompt on disk cannot be read, so it stays as it is.';
 const NAME_MAX = 60;
 const OTHER_VERSION = 'otra versión';
 
-/** Null also for a text in another encoding: written back, it would be damaged. */
+/** A prompt's text, to be edited. Null also for one in another encoding: written back, it would be damaged. */
 export function readToEdit(context: MainContext, scope: string, path: string): string | null | undefined {
   const text = readInside(context.services.fs, homeOf(context, scope, path), path, true);
   return text?.includes('\0') ? null : text;
@@ -21,7 +21,10 @@ function newFile(name = 'prompt'): string {
   return `${safe.trim() || 'prompt'}.md`;
 }
 
-/** Among the saved prompts, where the user finds it beside the new one. Once, however often the save is tried. */
+/**
+ * Keeps somebody else's text among the saved prompts, where the user finds it beside the new one. Once, however often
+ * the save is tried.
+ */
 function keepOther(context: MainContext, scope: string, path: string, text: string, number = 1): string {
   const name = `${basename(path, '.md')} (${OTHER_VERSION}${number > 1 ? ` ${number}` : ''}).md`;
   const kept = join(promptsBaseOf(scope), name);
@@ -33,7 +36,9 @@ function keepOther(context: MainContext, scope: string, path: string, text: stri
   return name;
 }
 
-/** Answers the name of its file, and that of the other text if it had to keep one. Throws on failure. */
+/**
+ * Saves a prompt. Answers the name of its file, and that of the other text if it had to keep one. Throws on failure.
+ */
 export function savePrompt(
   context: MainContext,
   scope: string,

@@ -14,7 +14,7 @@ export function start(context: PageContext): void {
   });
 }
 
-/** The user's rules, and the prompts of every scope. */
+/** Draws the user's rules, and the prompts of every scope. */
 export function renderPromptsView(): void {
   renderNonNeg();
   void renderPromptsList();

@@ -21,7 +21,7 @@ let shown: { scope: Scope; entry: PromptEntry }[] = [];
 
 const isSeen = () => $('zuvPromptsList').checkVisibility();
 
-/** One without a folder would be taken for all of them. */
+/** The scopes whose prompts are listed. A workspace without a folder would be taken for the global one. */
 const scopes = (): Scope[] => [
   GLOBAL,
   ...workspaceState.WORKSPACES.flatMap(({ id, name, folder }) => (folder ? { id, name, folder } : [])),
