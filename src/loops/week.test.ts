@@ -12,12 +12,12 @@ const LONGEST_INTERVAL = 600;
 
 /** What the user has wanted of a loop, by its name. */
 interface Wish {
-  /** By computer, the field's values that its file may hold; the newest last. */
+  /** The values that the file of each computer may hold of the field, the newest last. */
   values: [string[], string[]];
   isSaved: boolean;
   /** The deletion is on disk. */
   isGone?: boolean;
-  /** On another computer it may come back. */
+  /** It was deleted. On another computer it may come back. */
   isDeleted: boolean;
 }
 

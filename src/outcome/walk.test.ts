@@ -37,7 +37,7 @@ async function walk(seed: number): Promise<string[]> {
   const faults: string[] = [];
   const written: string[] = [];
   const answered = new Set<string>();
-  /** Of the agent: each word that must stay, and each order that was carried out. */
+  /** What the agent did: each word that must stay, and each order that was carried out. */
   const said: string[] = [];
   const done: string[] = [];
   let words = 0;

@@ -5,7 +5,7 @@ import { type Action, type CardView, decide, type Park } from './decide.ts';
 import { decideGroup, type GroupAction, type GroupView } from './group-decide.ts';
 import { REASONS } from './texts.ts';
 
-/** Its agent has ended a turn well, without closing it, and nothing was said about that yet. */
+/** A card whose agent has ended a turn well, without closing it. Nothing was said about that yet. */
 const ended: CardView = {
   card: { runState: 'running' },
   isDone: false,

@@ -12,7 +12,7 @@ import { REASONS } from './texts.ts';
 type World = ReturnType<typeof openCards>;
 
 const REFUSED = '400 invalid_request_error: prompt is too long';
-/** It sounds as if all was done. */
+/** A reply that sounds as if all was done. */
 const LEFT_OPEN = 'La lista de precios está revisada; faltan las fotos.';
 
 const fail = (turn: AskedTurn) => turn.fail(REFUSED, { safeToReplay: true });
@@ -23,7 +23,7 @@ const taken = (id: string, more?: Partial<ChatMessage>) => [
   { role: 'assistant', content: 'Voy.' } as const,
 ];
 
-/** With its watchdog, as after a start. */
+/** Opens cards with their watchdog, as after a start. */
 function start(cards: KanbanCard[], scene?: CardScene): World {
   const world = openCards(cards, scene);
   world.parts.watchdog.start();

@@ -78,7 +78,7 @@ const WORDS =
 
 const DELETED = 'a3';
 
-/** By their ids, here or on another computer. */
+/** How many cards are deleted, here or on another computer. */
 const DELETED_CARDS = 4;
 
 /** Most cards have an agent. One in eight is found by its title, one gets a new agent, and one is the manager's. */
@@ -132,7 +132,9 @@ async function liveThrough(seed: number) {
     DEEDS[deed](turn);
   }
 
-  /** After so many more of its effects. Half of the kills come in the busy first minutes. */
+  /**
+   * Chooses after how many more of its effects the page is killed. Half of the kills come in the busy first minutes.
+   */
   function chooseEnd(): void {
     page.life.effects = kills-- > 0 ? 1 + roll(2 ** (1 + roll(11))) : Number.POSITIVE_INFINITY;
   }
@@ -179,7 +181,7 @@ async function liveThrough(seed: number) {
   return { desk, deeds, faults };
 }
 
-/** Whatever became of a card that should not have. */
+/** What became of cards that should not have. */
 function faultsOf({ desk, deeds, faults }: Awaited<ReturnType<typeof liveThrough>>): string[] {
   const { cards, order } = boardOf(desk);
   const chats = [...desk.chats.values()].map(({ messages = [] }) => messages);

@@ -25,7 +25,7 @@ test('cards that another computer has started are left to it, and those of a sta
     const isRunElsewhere = session.isRunElsewhere;
     const cards = allCards(session.live.KB);
     const world = openCards(cards, { clock, agents: { a: [] }, ports: { isRunElsewhere } });
-    // Its order came from elsewhere.
+    // The ▶ came from another computer, so it has not lifted the agent's stop here.
     Object.assign(world.agent('a').panel, { _userStopped: 1 });
     world.parts.watchdog.start();
     await clock.advance(HOUR);

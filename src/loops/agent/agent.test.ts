@@ -17,7 +17,7 @@ import { storedLoopChat } from './host.ts';
 import { forgetOld } from './messages.ts';
 import { addReport } from './reports.ts';
 
-/** With the real judgement of replies. */
+/** Opens the loop agent's chat with the real judgement of replies. */
 const openAgent = (disk: KeyValueStorage = memoryStorage(), clock = manualClock(), runner: Scripted = {}) =>
   openOwnChat({ disk, clock, stored: storedLoopChat, directives: ['loop_create'], runner: { outcome: {}, ...runner } });
 

@@ -22,7 +22,7 @@ beforeEach(() => {
   ({ world, uno, dos } = openLoopFolders());
 });
 
-/** As a start of the application finds the disk. */
+/** Opens the files as a start of the application finds them. */
 function open({ see = () => {}, modes }: { see?(operation: FileOperation): void; modes?: Partial<RunModes> } = {}) {
   return createLoopFiles(testContext({ world, modes, services: { fs: watchedFs(see) } }));
 }

@@ -9,7 +9,7 @@ const REASON = 'quedó a medias';
 const report = (counts: string, id: string) => `@@ZUV:progreso:[${id}]:${counts}@@`;
 const counted = (id: string) => card(id, { title: 'Revisa 300 fichas', agentConvId: 'c1' });
 
-/** While a turn works on these tasks. */
+/** Opens a chat whose turn works on these tasks. */
 async function working(cards: KanbanCard[], ...history: ChatMessage[]) {
   const board = memoryBoard(cards);
   const opened = openRunner({ outcome: {}, board });

@@ -7,7 +7,7 @@ import { STEER_REASON } from '../../turns/runner/queue/waiting.ts';
 
 const report = (counts: string) => `@@ZUV:progreso:${counts}|Fichas|a@@`;
 
-/** With an agent that answers each turn in its order, for as long as the application asks. */
+/** Opens a chat with an agent that answers each turn in its order, for as long as the application asks. */
 function openChat(ports: Scripted = {}, history: ChatMessage[] = []) {
   const opened = openRunner({ ...ports, outcome: {} });
   const { failures, limits, watches } = opened.runner;

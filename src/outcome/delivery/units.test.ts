@@ -22,9 +22,9 @@ const live = (history: ChatMessage[]) =>
   history.filter((message) => message._deliveryChunk && !message._deliverySuperseded).map(({ content }) => content);
 
 interface Turn {
-  /** Of the user, who asked for it. */
+  /** The user asked for it, and not the application. */
   isAsked?: true;
-  /** By card. */
+  /** The ids of the cards that advanced. */
   advanced?: string[];
 }
 

@@ -10,7 +10,10 @@ import type { RunnerPorts } from '../../turns/runner/ports.ts';
 
 const ORDER = 'Implementa las 2000 reglas del manual';
 const PUSH = /^\[CONTINÚA LA TAREA LARGA\. Vas por /;
-/** Of one that counts, the task would go on at once. Since it has acted, this one is not sent back either. */
+/**
+ * The verdict on a reply that does not count. After one that does, the task would go on at once. Since it has acted, it
+ * is not sent back either.
+ */
 const UNTRUE = { ok: false, styleOnly: false, issues: ['claims more than it did'] };
 const ACTED: Partial<RanTurn> = {
   safeToReplay: false,

@@ -99,7 +99,7 @@ test('a question in plain words stores nothing of the order on its line', async 
 
 type Opened = ReturnType<typeof openChat>;
 
-/** Before the rest of a paused turn is done. */
+/** Answers that come before the rest of a paused turn is done. */
 const EARLY_ANSWERS: Record<string, (opened: Opened) => unknown> = {
   'comes before it begins': ({ write, chat }) => write(chat, 'Rojo'),
   async 'comes while it waits for tokens'({ clock, asked, write, chat }) {
