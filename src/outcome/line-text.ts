@@ -14,6 +14,14 @@ export const NEEDS_PLAY = 'pulsa ▶ ';
 /** Whether a directive failed, by the text of what it did. */
 export const hasFailed = (action: string) => ['⚠', NEEDS_PLAY].some((sign) => action.trimStart().startsWith(sign));
 
+/** Begins what is told of a message that may or may not have reached the manager's chat. */
+export const UNCONFIRMED = '⚠ ZUV delivery unconfirmed:';
+
+export const isUnconfirmed = (action: string) => action.trimStart().startsWith(UNCONFIRMED);
+
+/** Actions, as notes to the agent list them. */
+export const listed = (actions: readonly string[]) => actions.join('; ') || 'none';
+
 /** What the agent's program could not do, told like a directive that failed. */
 export const toldAsFailed = (notDone: readonly string[] = []) => [...new Set(notDone)].map((what) => `⚠ ${what}`);
 

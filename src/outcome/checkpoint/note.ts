@@ -2,17 +2,15 @@
 // It is stored and sent to the agent, so it holds names and hashes alone: payloads carry credentials.
 import type { ChatMessage } from '../../conversations/records.ts';
 import type { DeliveryScope } from '../../conversations/reply-fields.ts';
+import { isUnconfirmed, listed } from '../line-text.ts';
 import type { HashedDirective } from './replays.ts';
 
-const UNCONFIRMED = /^\s*⚠ ZUV delivery unconfirmed:/;
 const FAILED = /^\s*⚠/;
 
 const mayLaunch = (names: readonly string[]) =>
   `[APP EXECUTION CHECKPOINT: this request may launch these app directives: ${names.join(', ')}. This is not a ` +
   'completion claim. If interrupted, inspect their results before retrying; matching uncertain attempts cannot be ' +
   'replayed automatically.]';
-
-const listed = (actions: readonly string[]) => actions.join('; ') || 'none';
 
 interface Intent {
   reqId: string;
@@ -47,8 +45,8 @@ export function checkpointNote({ reqId, ts, scopes, directives, toolActions }: I
 
 /** Writes the outcomes into the note. True when a delivery into the manager's chat could not be confirmed. */
 export function settleNote(note: ChatMessage, done: readonly string[], toolActions: readonly string[]): boolean {
-  const unconfirmed = done.filter((action) => UNCONFIRMED.test(action));
-  const failed = done.filter((action) => FAILED.test(action) && !UNCONFIRMED.test(action));
+  const unconfirmed = done.filter(isUnconfirmed);
+  const failed = done.filter((action) => FAILED.test(action) && !isUnconfirmed(action));
   const confirmed = done.filter((action) => !FAILED.test(action));
   const deliveryUnconfirmed = unconfirmed.length > 0;
   Object.assign(note._directiveIntent ?? {}, { settled: true, deliveryUnconfirmed });

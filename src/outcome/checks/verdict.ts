@@ -2,7 +2,7 @@
 import { ACCIONES_INCOMPLETAS } from '../../accounts/failures/external-kill.ts';
 import { phrase, WORD_END, wholeWords } from '../../base/prose.ts';
 import { acknowledgment } from '../acknowledgment.ts';
-import { hasFailed } from '../line-text.ts';
+import { hasFailed, isUnconfirmed } from '../line-text.ts';
 import { PROMISES_MORE } from '../repairs.ts';
 import type { Verdict } from '../reply-outcome.ts';
 import { nnDeterministicViolation, ownWords } from './rules.ts';
@@ -75,7 +75,6 @@ const END_LENGTH = 300;
  */
 const TELLS_LITTLE = [ACCIONES_INCOMPLETAS, 'Using mcp__', 'Consulting ChatGPT'];
 
-const UNCONFIRMED = /^\s*⚠ ZUV delivery unconfirmed:/;
 const BREAKS_RULE = 'breaks a non-negotiable rule';
 
 interface Evidence {
@@ -105,7 +104,7 @@ function falseClaims(text: string, { actions, appActions }: Evidence): string[] 
 
 export function verdictOn(text: string, evidence: Evidence, asked: string, rules: readonly string[]): Verdict {
   const issues: string[] = [];
-  if ([...evidence.actions, ...evidence.appActions].some((action) => UNCONFIRMED.test(action))) {
+  if ([...evidence.actions, ...evidence.appActions].some(isUnconfirmed)) {
     issues.push('The requested ZUV delivery is not confirmed; this task remains pending.');
   }
   issues.push(...falseClaims(text, evidence));

@@ -1,15 +1,16 @@
 // A message into the manager's chat.
 import { APP_NAME } from '../../base/product.ts';
+import { UNCONFIRMED } from '../line-text.ts';
 import { isTooMany, relaysOf, WAITS_THERE } from '../relays.ts';
 import type { Directive } from '../reply-outcome.ts';
 import { encodedDirective } from './directive.ts';
 import { leaveInQueue, messageOf } from './waiting.ts';
 import type { AgentWorld } from './world.ts';
 
-/** Tells that nobody knows whether a message arrived. The checks of a reply know it by its beginning. */
-const UNCONFIRMED =
-  '⚠ ZUV delivery unconfirmed: the recipient checkpoint could not be verified. This task remains pending; inspect ' +
-  'delivery before retrying.';
+/** Tells that nobody knows whether a message arrived. */
+const NOT_VERIFIED =
+  `${UNCONFIRMED} the recipient checkpoint could not be verified. This task remains pending; inspect delivery before ` +
+  'retrying.';
 
 export function inject(world: AgentWorld): Directive {
   const directive = encodedDirective({
@@ -22,7 +23,7 @@ export function inject(world: AgentWorld): Directive {
       const { busy, _finalizing } = manager.panel;
       const relays = relaysOf(host) + 1;
       const message = messageOf(`inject:${crypto.randomUUID()}`, text, world.clock, relays);
-      if (!leaveInQueue(manager, message)) return UNCONFIRMED;
+      if (!leaveInQueue(manager, message)) return NOT_VERIFIED;
       void world.panelDrainOne(manager);
       if (isTooMany(relays)) return `queued a message for ${APP_NAME}: ${WAITS_THERE}`;
       return busy || _finalizing
@@ -37,7 +38,7 @@ export function inject(world: AgentWorld): Directive {
       if (!world.manager()) return text;
       const before = turn.actions.length;
       const rest = await directive.run(text, turn);
-      const warnings = turn.actions.slice(before).filter((action) => action === UNCONFIRMED);
+      const warnings = turn.actions.slice(before).filter((action) => action === NOT_VERIFIED);
       return [rest.trim(), ...warnings].filter(Boolean).join('\n\n');
     },
   };

@@ -5,15 +5,13 @@ import type { Attachment } from '../../chat/records.ts';
 import { _esAviso, isCompactionNote } from '../../conversations/message-kinds.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
 import { shortName } from '../../ui/names.ts';
-import { hasFailed } from '../line-text.ts';
+import { hasFailed, listed } from '../line-text.ts';
 import type { OutcomePorts } from '../ports.ts';
 import type { Lines } from '../reply-outcome.ts';
 import { isVisible } from '../tasks/kinds.ts';
 
 const ANSWERED = 'Respuesta: ';
 const ANSWERED_WORDS = 8;
-
-const listed = (actions: readonly string[]) => actions.join('; ') || 'none';
 
 /** What the agent's next turn is told of these actions. */
 function outcomesOf(actions: readonly string[]): string {
