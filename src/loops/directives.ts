@@ -7,7 +7,7 @@ import { encodedDirective, fieldsOf, saidIn, wordsOf } from '../outcome/directiv
 import type { Directive } from '../outcome/reply-outcome.ts';
 import type { LoopList } from './parts.ts';
 import type { Loop, LoopSettings } from './records.ts';
-import { DEFAULT_INTERVAL } from './times.ts';
+import { intervalOf } from './times.ts';
 
 export interface DirectivesWorld {
   readonly list: LoopList;
@@ -15,16 +15,13 @@ export interface DirectivesWorld {
   scopeOf(host: ChatHost): string | null;
 }
 
-/** The interval in a payload. One of 0, like an empty one, means none. */
-const minutesOf = (value: unknown) => Math.max(1, Number.parseInt(wordsOf(value), 10) || DEFAULT_INTERVAL);
-
 function editOf(payload: Fields): Partial<LoopSettings> {
   const edit: Partial<LoopSettings> = {};
   for (const field of ['task', 'gate', 'stopWhen'] as const) {
     const text = payload[field];
     if (typeof text === 'string') edit[field] = text;
   }
-  if (payload.intervalMin) edit.intervalMin = minutesOf(payload.intervalMin);
+  if (payload.intervalMin) edit.intervalMin = intervalOf(wordsOf(payload.intervalMin));
   const name = saidIn(payload.newName);
   if (name) edit.name = name;
   const model = textOf(payload.model);

@@ -3,6 +3,9 @@ import type { Loop } from './records.ts';
 
 export const DEFAULT_INTERVAL = 30;
 
+/** The minutes in a text. One of 0, like an empty one, means none. */
+export const intervalOf = (text: string): number => Math.max(1, Number.parseInt(text, 10) || DEFAULT_INTERVAL);
+
 function aged(at: number | undefined, now: number, never: string, units: readonly [string, string, string]): string {
   if (!at) return never;
   const seconds = Math.max(0, Math.round((now - at) / 1000));

@@ -19,7 +19,7 @@ const ROLE = [
 const NONE = '(no hay bucles)';
 
 const TYPES = `Tipos disponibles: ${LOOP_TYPES.map(({ id, name }) => `${id} (${name})`).join(', ')}.`;
-const ORDERS =
+const DIRECTIVES =
   'Para CREAR: @@ZUV:loop_create:<BASE64 {"name","task","stopWhen","intervalMin"?,"gate"?}>@@ (stopWhen = cuándo se ' +
   'dará por terminado el bucle; ponlo SIEMPRE) · para EDITAR: @@ZUV:loop_update:<BASE64 ' +
   '{"name","task"?,"intervalMin"?,"enabled"?,"newName"?}>@@.';
@@ -53,5 +53,5 @@ function lineOf(loop: Loop, now: number): string {
 /** `loops` are those of every scope. */
 export function buildLoopsAgentContext(loops: readonly Loop[], now: number): string {
   const known = loops.length > 0 ? loops.map((loop) => lineOf(loop, now)) : [NONE];
-  return `\n\n${[...ROLE, ...known, '', TYPES, ORDERS, LIMITS, LANGUAGE].join('\n')}`;
+  return `\n\n${[...ROLE, ...known, '', TYPES, DIRECTIVES, LIMITS, LANGUAGE].join('\n')}`;
 }

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { boxText, intervalOf, minutesOf } from './fields.ts';
+import { intervalOf } from '../../../times.ts';
+import { boxText, minutesOf } from './fields.ts';
 
 test.each([
   ['', 30, null],

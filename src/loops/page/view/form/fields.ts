@@ -1,14 +1,11 @@
 // What the texts of the form stand for.
 import type { LoopSettings } from '../../../records.ts';
-import { DEFAULT_INTERVAL } from '../../../times.ts';
 
 /** The minutes in an answer. Null for one that sets nothing. */
 export function minutesOf(answer: string | null): number | null {
   const minutes = Number.parseInt(answer ?? '', 10);
   return minutes > 0 ? minutes : null;
 }
-
-export const intervalOf = (typed: string): number => Math.max(1, Number.parseInt(typed, 10) || DEFAULT_INTERVAL);
 
 /** A box as agents read it: the words that the user sees, and where the files lie. */
 export function boxText(visible: string, files: readonly string[]): string {

@@ -1,8 +1,8 @@
 import type { LoopSettings } from '../../../records.ts';
+import { intervalOf } from '../../../times.ts';
 import { loopTypeOf } from '../../../types.ts';
 import { part } from '../parts.ts';
 import { readBox } from './box.ts';
-import { intervalOf } from './fields.ts';
 import type { LoopForm } from './state.ts';
 
 /** The settings that the form shows. */
