@@ -1,7 +1,6 @@
 // Work that can only go on once the user has acted.
 import { attempt, attemptAsync } from '../../base/answer.ts';
 import type { Clock } from '../../base/clock.ts';
-import { MINUTE } from '../../base/durations.ts';
 import { sha256OfText } from '../../base/sha256.ts';
 import type { CardBoard } from '../../board/card-board.ts';
 import type { KanbanCard } from '../../board/records.ts';
@@ -9,7 +8,6 @@ import type { Api } from '../../bridge/api.ts';
 import type { LiveChat } from '../../conversations/live/chat.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
-import { esperaPropia, tareaCortada } from '../../conversations/unanswered.ts';
 import { directiveNames } from '../directive-names.ts';
 import { createLineSave, tieToLine } from '../line-save.ts';
 import { toldAsFailed } from '../line-text.ts';
@@ -21,34 +19,8 @@ import type { ChatTurn, TurnEffects } from '../turn.ts';
 import { request } from '../user-waits.ts';
 import { createGoingOn } from './going-on.ts';
 import { createHolding, type Held, type HeldTask, heldTasks } from './hold.ts';
+import { createStandingBack } from './standing-back.ts';
 import { reviewLine, UNSAVED } from './texts.ts';
-
-/** How long a cut task may take to resume by itself. */
-const EMPUJE_GRACIA_CORTADA = 3 * MINUTE;
-const NAME_LENGTH = 40;
-
-function nameOfCut(host: ChatHost): string {
-  const { _qid, ts, content = '' } = host.history().findLast(({ role, _shared }) => role === 'user' && !_shared) ?? {};
-  return `${_qid || ts}|${content.slice(0, NAME_LENGTH)}`;
-}
-
-/** Keeps the application's nudges from a task that was cut, for as long as it may still resume by itself. */
-function createNudges({ clock }: { clock: Clock }, parts: OutcomeParts) {
-  return function empujeEsperaACortada(host: ChatHost, cardIds: readonly string[]): boolean {
-    const { panel } = host;
-    const { stops, tasks } = parts;
-    if (!tareaCortada(host, host.history(), tasks.taskWaitOnly) || stops.isUserStopped(host)) {
-      panel._cortadaVista = null;
-      return false;
-    }
-    // This nudge is how the cut task itself resumes.
-    if (tasks.tarjetasDeLoCortado(host.history()).some((id) => cardIds.includes(id))) return false;
-    if (esperaPropia(panel)) return true;
-    const k = nameOfCut(host);
-    if (panel._cortadaVista?.k !== k) panel._cortadaVista = { k, t: clock.monotonic() };
-    return clock.monotonic() - panel._cortadaVista.t < EMPUJE_GRACIA_CORTADA;
-  };
-}
 
 export interface PausePorts {
   api: Pick<Api, 'replyStored'>;
@@ -158,6 +130,6 @@ export function createPauses(ports: PausePorts, parts: OutcomeParts): Pauses {
       return false;
     },
 
-    empujeEsperaACortada: createNudges(ports, parts),
+    empujeEsperaACortada: createStandingBack(ports, parts),
   };
 }
