@@ -5,8 +5,8 @@ import { type AgentWorld, createAgentDirectives } from '../src/outcome/directive
 import { openRunner, type Scripted } from './runner.ts';
 import { unjudged } from './unjudged.ts';
 
-/** An order as an agent writes it, on a line of its own. */
-export function order(name: string, argument: unknown): string {
+/** A directive as an agent writes it, on a line of its own. */
+export function directive(name: string, argument: unknown): string {
   const text = typeof argument === 'string' ? argument : JSON.stringify(argument);
   return `\n@@ZUV:${name}:${Buffer.from(text).toString('base64')}@@`;
 }
@@ -21,7 +21,7 @@ export function openAgents(scripted: Partial<AgentWorld> = {}, ports: Scripted =
   const titleOf = ({ panel }: ChatHost) => titles.get(panel) ?? panel.convId ?? '';
   /** What was done to panels. */
   const done: string[] = [];
-  /** For each reply, what its orders did. */
+  /** What the directives of each reply did. */
   const told: (readonly string[])[] = [];
 
   const inView = () => agents.filter((host) => host.isCurrent());

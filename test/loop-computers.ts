@@ -7,7 +7,7 @@ import { createLoopFiles } from '../src/loops/main/files.ts';
 import type { Loop, StoredLoop } from '../src/loops/records.ts';
 import type { ReplyTurn } from '../src/outcome/reply-outcome.ts';
 import type { Workspace } from '../src/workspaces/records.ts';
-import { order } from './agent-world.ts';
+import { directive } from './agent-world.ts';
 import { manualClock } from './clock.ts';
 import { testContext } from './context.ts';
 import { openLoops } from './loops.ts';
@@ -168,7 +168,7 @@ export function openComputers({ below: roll, pick }: ReturnType<typeof randomFro
     let isDone = false;
     const carryOut = async () => {
       for (const { run } of createLoopDirectives({ list: page.list, scopeOf })) {
-        await run(order(name, payload), { actions: [], owns: () => true } as unknown as ReplyTurn);
+        await run(directive(name, payload), { actions: [], owns: () => true } as unknown as ReplyTurn);
       }
     };
     void carryOut().finally(() => {

@@ -3,7 +3,7 @@ import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { order } from '../../test/agent-world.ts';
+import { directive } from '../../test/agent-world.ts';
 import { startApp } from '../../test/app.ts';
 import { answered, goTo, write, written } from '../../test/at-desk.ts';
 import { places } from '../../test/board-file.ts';
@@ -53,7 +53,7 @@ test('a loop watches, reaches its goal and stops, and a kill takes nothing of it
   const flag = join(world.folder, 'flag');
   const wish = { name: 'Web', task: 'Mira la web', stopWhen: 'Responde', intervalMin: 1, gate: `test -f '${flag}'` };
   const card = { title: 'Mira la web', workspaceName: 'tienda' };
-  claude.script([says(`La vigilo.${order('loop_create', wish)}${order('kanban_add', card)}`)]);
+  claude.script([says(`La vigilo.${directive('loop_create', wish)}${directive('kanban_add', card)}`)]);
   await ask(app.page, '#loopAsk', 'Vigila la web');
   await app.page.click('.loop-name >> text="Web"');
   await app.page.clock.fastForward(2 * MINUTE);
@@ -122,7 +122,7 @@ test('agents get every rule and the prompt of their own workspace, and skills sh
   await page.fill('.editor-card textarea', 'Usa tabuladores.');
   await page.click('.editor-card >> text="Save"');
   await page.locator('.editor-card').waitFor({ state: 'detached' });
-  world.claude.script([says(`Anotada.${order('rule_add', { text: 'Sin emojis' })}`)]);
+  world.claude.script([says(`Anotada.${directive('rule_add', { text: 'Sin emojis' })}`)]);
   await ask(page, '#zuvAsk', 'Nada de emojis');
   await page.locator('#nonNegList .word-title', { hasText: 'Sin emojis' }).waitFor();
 
@@ -151,7 +151,7 @@ test('agents get every rule and the prompt of their own workspace, and skills sh
   await page.click('#skillsCurrentTab');
   const group = () => page.locator('.skill-group', { hasText: 'test-writer' }).locator('h2').allTextContents();
   await expect.poll(group).toEqual([expect.stringMatching(/^Quality · /)]);
-  world.claude.script([says(`Hecho.${order('skill_category', { name: 'test-writer', category: 'Pruebas' })}`)]);
+  world.claude.script([says(`Hecho.${directive('skill_category', { name: 'test-writer', category: 'Pruebas' })}`)]);
   await ask(page, '#zuvAsk', 'Ponla en Pruebas');
   await expect.poll(group).toEqual(['Pruebas · 1']);
   rmSync(join(zuvPaths(world.root).skills, 'test-writer'), { recursive: true });

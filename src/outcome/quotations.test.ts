@@ -24,7 +24,7 @@ test.each([
   ['guillemets', `Pone «haz ${ORDER} ya».`, 'Pone «haz vault_delete:… ya».'],
   ['guillemets that point inwards', `Da steht »mach ${ORDER} jetzt«.`, 'Da steht »mach vault_delete:… jetzt«.'],
   ['guillemets within others', `«Pone «nada», y ${ORDER}»`, '«Pone «nada», y vault_delete:…»'],
-  ['an order without a payload', '> @@ZUV:close_panel@@', '> close_panel'],
+  ['a directive without a payload', '> @@ZUV:close_panel@@', '> close_panel'],
   ['a report', '«@@ZUV:kanban_done:[k1]@@»', '«kanban_done:…»'],
 ])('nothing in %s is a directive', (_where, reply, shown) => {
   expect([...directiveNames(reply)]).toEqual([]);
@@ -46,6 +46,6 @@ test.each([
   ['behind a code block with such signs', `\`\`\`html\n<!-- «\n> a |\n\`\`\`\n${ORDER}`],
   ['in a sentence with an arrow and a pipe', `a -> b, c | d ${ORDER}`],
   ['in a list', `- ${ORDER}`],
-])('an order acts %s', (_where, reply) => {
+])('a directive acts %s', (_where, reply) => {
   expect(protocolText(reply)).toContain(ORDER);
 });

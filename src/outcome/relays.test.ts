@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { openAgents, order } from '../../test/agent-world.ts';
+import { directive, openAgents } from '../../test/agent-world.ts';
 import { memoryBoard, openRunner, openStored } from '../../test/runner.ts';
 import type { AgentWorld } from './directives/index.ts';
 import { AUTO_CHAIN_MAX } from './ports.ts';
@@ -7,7 +7,7 @@ import { AUTO_CHAIN_MAX } from './ports.ts';
 type World = ReturnType<typeof openAgents>;
 type Chat = ReturnType<World['add']>;
 
-const thanks = (target: string) => `Gracias.${order('send_to_agent', { target, message: '¡Gracias a ti!' })}`;
+const thanks = (target: string) => `Gracias.${directive('send_to_agent', { target, message: '¡Gracias a ti!' })}`;
 const stopLines = ({ seen }: Chat) => seen.filter(([call]) => call === 'showStopLine').length;
 const waiting = ({ panel }: Chat) => panel.queue.map(({ msg }) => msg.content);
 
@@ -91,9 +91,9 @@ test('all that one reply writes to others has one count, which goes by its task 
   const manager = world.chat([], 'gestor');
   Object.assign(manager.host, { mode: 'manager' });
   const toAll = [
-    order('send_to_agent', { target: 'Eva', message: 'Uno' }),
-    order('new_agent', { task: 'Dos' }),
-    order('inject', 'Tres'),
+    directive('send_to_agent', { target: 'Eva', message: 'Uno' }),
+    directive('new_agent', { task: 'Dos' }),
+    directive('inject', 'Tres'),
   ].join('');
   await world.runner.queue.sendInjectedMessage(ana.host, 'Reparte', { relays: 3 });
   await world.clock.advance(0);
@@ -101,9 +101,9 @@ test('all that one reply writes to others has one count, which goes by its task 
   expect(countsIn(world)).toEqual([[3], [4], [4], [4]]);
 
   await world.write(ana, 'Otra vez');
-  await world.asked.at(-1)?.answer(order('send_to_agent', { target: 'Eva', message: 'Cuatro' }));
+  await world.asked.at(-1)?.answer(directive('send_to_agent', { target: 'Eva', message: 'Cuatro' }));
   const ofManager = world.asked.find(({ request }) => request.convId === 'gestor');
-  await ofManager?.answer(order('route', { workspace: 'Uno', message: 'Cinco' }));
+  await ofManager?.answer(directive('route', { workspace: 'Uno', message: 'Cinco' }));
   expect(countsIn(world)).toEqual([[3, 5], [4, 1], [4], [4]]);
   expect(eva.panel.busy).toBe(true);
 });
@@ -113,7 +113,7 @@ test('a new agent that is one too many keeps its task in a chat that is stored',
   const ana = world.add([], 'Ana');
   await world.runner.queue.sendInjectedMessage(ana.host, 'Reparte', { relays: AUTO_CHAIN_MAX });
   await world.clock.advance(0);
-  await world.asked[0]?.answer(order('new_agent', { task: 'Pinta' }));
+  await world.asked[0]?.answer(directive('new_agent', { task: 'Pinta' }));
   const added = world.chats.all()[1];
   expect([world.asked.length, added?.panel.queue.map(({ msg }) => msg.content)]).toEqual([1, ['Pinta']]);
   expect([added?.keys().queue, world.storage.getItem('panelQueues')]).toEqual([
@@ -132,10 +132,10 @@ test('what an agent reads of another chat neither counts as a message nor lets t
   await world.runner.queue.sendInjectedMessage(ana.host, 'Mira', { relays: 3 });
   await world.clock.advance(0);
   for (const _again of Array(2 * AUTO_CHAIN_MAX)) {
-    await world.asked.at(-1)?.answer(`Leo.${order('read_agent', { chat: 'Eva' })}`);
+    await world.asked.at(-1)?.answer(`Leo.${directive('read_agent', { chat: 'Eva' })}`);
     await world.clock.advance(10);
   }
   expect(world.asked).toHaveLength(1 + 2 * AUTO_CHAIN_MAX);
-  await world.asked.at(-1)?.answer(order('send_to_agent', { target: 'Eva', message: 'Visto' }));
+  await world.asked.at(-1)?.answer(directive('send_to_agent', { target: 'Eva', message: 'Visto' }));
   expect([...eva.panel.history, ...eva.panel.queue.map(({ msg }) => msg)].at(-1)?._relevos).toBe(4);
 });

@@ -54,7 +54,7 @@ test('a note to a task of the turn is delivered with it, and alone once that tas
   expect(deliveryScopes([note])).toEqual([{ ...scope(null), owner: 'n' }]);
 });
 
-test('an order behind an answer does not own the card that was answered', () => {
+test('a task behind an answer does not own the card that was answered', () => {
   const mixed = task({ kbCard: 'a', _waitReplyApplied: true, _waitReplyTask: 'Fix it' });
   expect(deliveryScopes([mixed])).toEqual([scope(null)]);
 });

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { order } from '../../../test/agent-world.ts';
+import { directive } from '../../../test/agent-world.ts';
 import { manualClock } from '../../../test/clock.ts';
 import { newCard } from '../../board/live/card.ts';
 import { KB_ALL_ID } from '../../board/live/general.ts';
@@ -28,7 +28,7 @@ function openBoard() {
     actions,
     saved: () => saves,
     async add(...wishes: object[]): Promise<KanbanCard[]> {
-      await run(wishes.map((wish) => order('kanban_add', wish)).join(''), turn);
+      await run(wishes.map((wish) => directive('kanban_add', wish)).join(''), turn);
       return (board.cardOrder.waiting ?? []).flatMap((id) => board.cards[id] ?? []);
     },
   };
@@ -60,7 +60,7 @@ test.each<[what: string, wish: object, card: Partial<KanbanCard>]>([
   expect([actions, saved()]).toEqual([['added a Kanban card', 'added a Kanban card'], 2]);
 });
 
-test('An order without words adds nothing, and with the General board a card lands on the first one', async () => {
+test('A directive without words adds nothing, and with the General board a card lands on the first one', async () => {
   const { add, KB, saved } = openBoard();
   expect([await add({ priority: 'high' }), saved()]).toEqual([[], 0]);
   KB.activeId = KB_ALL_ID;

@@ -80,7 +80,7 @@ test.each<[what: string, Scene, stopped: string[], reason: string | null, stopsC
   );
 });
 
-test('an order of the user goes on without the card that was sent into it', async () => {
+test('a task of the user goes on without the card that was sent into it', async () => {
   const { aborted, asked, host, panel, runner, stop, toasts } = await atWork({ carried: [], queued: ['b'] });
   for (const { msg } of panel.queue) runner.queue.steerNow(host, msg);
   await asked[0]?.answer('', { aborted: true, abortReason: STEERED });
@@ -198,7 +198,7 @@ const deaths: [what: string, Scene, next: string[]][] = [
   ['nothing is left', {}, []],
   ['an older task does not bring it back', { before: [task('Otra cosa')] }, []],
   ['the next card goes on', { queued: ['b'] }, ['b']],
-  ['the order goes on without it', { carried: ['a', 'b'] }, ['b']],
+  ['the task goes on without it', { carried: ['a', 'b'] }, ['b']],
 ];
 
 test.each(deaths.flatMap(([what, ...death]) => [true, false].map((isSaved) => [what, isSaved, ...death] as const)))(

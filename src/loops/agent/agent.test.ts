@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { order } from '../../../test/agent-world.ts';
+import { directive } from '../../../test/agent-world.ts';
 import { manualClock } from '../../../test/clock.ts';
 import { storedLoop } from '../../../test/loops.ts';
 import { openOwnChat } from '../../../test/own-chat.ts';
@@ -103,7 +103,7 @@ test('it creates loops, and whatever else it orders is taken out and told as not
   const { say, asked, clock, history } = openAgent(undefined, undefined, { directives });
   await say('Vigila la web');
   await asked[0]?.answer(
-    `Creado.\n${order('kanban_add', 'eA')}\n${order('loop_create', 'eA')}\n${order('rule_add', 'eA')}`,
+    `Creado.\n${directive('kanban_add', 'eA')}\n${directive('loop_create', 'eA')}\n${directive('rule_add', 'eA')}`,
   );
   await clock.advance(MINUTE);
   expect(given).toEqual(['loop_create']);

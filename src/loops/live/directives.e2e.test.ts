@@ -2,7 +2,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { order } from '../../../test/agent-world.ts';
+import { directive } from '../../../test/agent-world.ts';
 import { startApp } from '../../../test/app.ts';
 import { answered } from '../../../test/at-desk.ts';
 import { setDesk } from '../../../test/desk.ts';
@@ -28,14 +28,14 @@ test('what an agent orders of loops lies beside those that its workspace had, al
     return app;
   }
 
-  const first = await orders(order('loop_create', { name: 'Fotos', task: 'Ordena las fotos', stopWhen: 'Listas' }));
+  const first = await orders(directive('loop_create', { name: 'Fotos', task: 'Ordena las fotos', stopWhen: 'Listas' }));
   await expect.poll(() => first.page.textContent('#toast')).toContain('No he podido leer un archivo de bucles');
   const docs = ['Docs', 'Revisa los documentos'];
   await expect.poll(() => stored(tienda)).toEqual([docs, ['Fotos', 'Ordena las fotos']]);
   await first.kill();
 
   await orders(
-    order('loop_update', { name: 'fotos', task: 'Borra las malas' }) + order('loop_delete', { name: 'Docs' }),
+    directive('loop_update', { name: 'fotos', task: 'Borra las malas' }) + directive('loop_delete', { name: 'Docs' }),
   );
   await expect.poll(() => stored(tienda)).toEqual([['Fotos', 'Borra las malas']]);
   expect(stored(world.root)).toEqual([docs]);

@@ -142,7 +142,7 @@ test.each<[string, Partial<Loop>]>([
 test.each<[string, (pass: Begun) => unknown, unknown[]]>([
   ['fails', ({ at }) => at(0).fail('sin sesión'), ['error', 'antes', 'sin sesión', 3]],
   ['breaks off', ({ at }) => at(0).break('sin puente'), ['error', 'antes', 'sin puente', 3]],
-  ['only orders', ({ at }) => at(0).answer('@@ZUV:x:eA==@@'), ['vacía', '', 'El modelo no devolvió respuesta', 3]],
+  ['only directives', ({ at }) => at(0).answer('@@ZUV:x:eA==@@'), ['vacía', '', 'El modelo no devolvió respuesta', 3]],
   ['is cut', ({ at }) => at(0).answer('', { aborted: true }), ['interrumpida', 'antes', 'viejo', 3]],
   [
     'is judged by nobody',
@@ -207,7 +207,7 @@ test.each<[string, Partial<Loop>, number, unknown[]]>([
   },
 );
 
-test('what an order carries is kept nowhere, not even behind a fence that never closes', async () => {
+test('what a directive carries is kept nowhere, not even behind a fence that never closes', async () => {
   const { at, loop, reports, passing } = await begin();
   await at(0).answer('Guardada\n```\n@@ZUV:vault_set:eyJuYW1lIjoiYSJ9@@');
   await at(1).answer('VEREDICTO: BIEN');

@@ -71,7 +71,7 @@ test.each<[text: string, actions: string[], issues: unknown[]]>([
   expect(issuesOf(text, actions)).toEqual({ ok: issues.length === 0, issues, styleOnly: false });
 });
 
-test('what an order of the reply has changed backs the words about it, but one that failed does not', () => {
+test('what a directive of the reply has changed backs the words about it, but one that failed does not', () => {
   const { verifyTurn } = checksOf([]);
   const issuesAfter = (action: string) =>
     verifyTurn("I've added your key to the vault.", { actions: [], appActions: [action] }, '').issues;

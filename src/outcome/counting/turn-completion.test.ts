@@ -91,7 +91,7 @@ test('a receipt stands in for "done", as long as the card is what it names', () 
   expect(complete(done('k2')).complete).toBe(false);
 });
 
-test('a count goes on with its card, and begins anew with another order or run', () => {
+test('a count goes on with its card, and begins anew with another task or run', () => {
   const stored = { cuenta: 300, total: 400, origen: 'Revisa 300 fichas: ', executionId: 'e1' };
   const [one, edited, replayed] = [
     counted('k1', { completionProgress: stored }),
@@ -102,7 +102,7 @@ test('a count goes on with its card, and begins anew with another order or run',
   expect(complete('').states.map(({ requiredTotal }) => requiredTotal)).toEqual([400, 300, 300]);
 });
 
-test('a long order is read once, and again when it was changed', () => {
+test('a long task is read once, and again when it was changed', () => {
   const one = counted('k1');
   const { complete, board } = begin([withCards('k1')], [one]);
   let reads = 0;
@@ -147,9 +147,9 @@ test('parked cards hold no turn back but the one that they are parked in', () =>
 });
 
 test.each<[what: string, plan: Partial<LongPlan>, reply: string, expected: object]>([
-  ['of this order', { origen: 'Pinta la casa' }, report('40/300', 'k1'), { complete: false, report: { hechos: 40 } }],
-  ['of this order, full', { origen: 'Pinta la casa' }, report('300/300', 'k1'), { complete: true }],
-  ['of an earlier order', { origen: 'Revisa' }, report('40/300', 'k1'), { complete: true, plan: null, report: null }],
+  ['of this task', { origen: 'Pinta la casa' }, report('40/300', 'k1'), { complete: false, report: { hechos: 40 } }],
+  ['of this task, full', { origen: 'Pinta la casa' }, report('300/300', 'k1'), { complete: true }],
+  ['of an earlier task', { origen: 'Revisa' }, report('40/300', 'k1'), { complete: true, plan: null, report: null }],
   ['that is closed', { origen: 'Pinta la casa', abierto: false }, '', { complete: true, plan: null }],
   [
     'of its card',

@@ -124,7 +124,7 @@ test('a question to the user interrupts the count, not what else the user asks f
   expect(host.history().at(-1)).toMatchObject({ content: 'Las tres' });
 });
 
-test('an answer that brings a further order is itself answered once', async () => {
+test('an answer that brings a further task is itself answered once', async () => {
   const { say, reply } = openChat();
   await say('Configura la cuenta');
   await reply('@@ZUV:await_user:Falta que elijas el nombre de la cuenta@@');

@@ -24,7 +24,7 @@ test.each<[what: string, changes: Partial<KanbanCard>, later: ChatMessage[], isC
   ['was stopped', { paradaPorTi: true, runState: 'idle' }, [], false],
   ['another turn works on', { runReqId: 'r2' }, [], false],
   ['was done, and put back', { completionReceipt: { ...order, deliveryMessageId: 'delivery:1' } }, [], false],
-  ['has a new order in its chat', {}, [user('Mejor azul')], false],
+  ['has a new task in its chat', {}, [user('Mejor azul')], false],
 ])('a new page closes a card whose delivery it finds, if it is one that %s', (_what, changes, later, isClosed) => {
   const one = card('k1', { agentConvId: 'c1', ...changes });
   const { runner, chat } = openRunner({ board: memoryBoard([one]), outcome: {} });

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { openAgents, order } from '../../../test/agent-world.ts';
+import { directive, openAgents } from '../../../test/agent-world.ts';
 import { memoryChat } from '../../../test/chat-host.ts';
 import { memoryStorage } from '../../../test/runner.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
@@ -26,27 +26,30 @@ const OPENED = 'opened a new agent and started it from scratch';
 const LONG = 'Notas '.repeat(20);
 
 test.each<[string, string, string[], string[]]>([
-  ['a new name', order('rename_chat', { title: LONG }), [`renamed chat to “${LONG.slice(0, 80)}”`], []],
+  ['a new name', directive('rename_chat', { title: LONG }), [`renamed chat to “${LONG.slice(0, 80)}”`], []],
   ['panels', '@@ZUV:open_panels:3@@ @@ZUV:OPEN_PANELS:4@@', ['opened 7 panels'], ['7 panels']],
   ['too many panels', '@@ZUV:open_panels:20@@', ['opened 8 panels'], ['8 panels']],
   ['one panel', '@@ZUV:open_panels:1@@', ['opened 1 panel'], ['1 panels']],
   ['sleep, twice', '@@ZUV:sleep_when_idle@@\n@@ZUV:sleep_when_idle@@', [], ['sleep']],
-  ['a new agent', order('new_agent', { task: 'Pinta', title: 'Color' }), [OPENED], ['new Color in undefined']],
+  ['a new agent', directive('new_agent', { task: 'Pinta', title: 'Color' }), [OPENED], ['new Color in undefined']],
   [
     'a new agent in a workspace that is not there',
-    order('new_agent', { task: 'Pinta', workspace: 'Dos' }),
+    directive('new_agent', { task: 'Pinta', workspace: 'Dos' }),
     ['⚠ there is no workspace “Dos”, so the new agent works in “Uno”', OPENED],
     ['new undefined in Dos'],
   ],
   [
     'one message that arrives behind one that does not',
-    order('send_to_agent', { target: 'nadie', message: 'a' }) + order('send_to_agent', { target: 1, message: 'b' }),
+    directive('send_to_agent', { target: 'nadie', message: 'a' }) +
+      directive('send_to_agent', { target: 1, message: 'b' }),
     ['⚠ send_to_agent: no agent “nadie” is open in this workspace', SENT],
     [],
   ],
   [
     'orders that nobody understands, or that are not for an agent',
-    order('new_agent', { title: 'Color' }) + order('route', { workspace: 'Uno', message: 'a' }) + order('inject', 'a'),
+    directive('new_agent', { title: 'Color' }) +
+      directive('route', { workspace: 'Uno', message: 'a' }) +
+      directive('inject', 'a'),
     ['new_agent', 'route', 'inject'].map((name) => `⚠ ${name}: this could not be carried out`),
     [],
   ],
@@ -57,18 +60,18 @@ test.each<[string, string, string[], string[]]>([
 });
 
 test.each([
-  ['in a fenced block', `\n\`\`\`${order('new_agent', { task: 'Pinta' })}\n@@ZUV:close_panel@@\n\`\`\``],
+  ['in a fenced block', `\n\`\`\`${directive('new_agent', { task: 'Pinta' })}\n@@ZUV:close_panel@@\n\`\`\``],
   ['whose sign is in lower case', '\n> @@zuv:open_panels:2@@ @@zuv:close_panel@@'],
-])('an order %s is shown, and does nothing', async (_how, written) => {
+])('a directive %s is shown, and does nothing', async (_how, written) => {
   const { caller, done } = await reply(written);
   expect([wordsIn(caller).at(-1), done]).toEqual([`Hecho.${written}`, []]);
 });
 
 test('beside a new agent, its neighbour on the right is still the one that it knows', async () => {
   const orders = [
-    order('send_to_agent', { target: 'right', message: 'Barre' }),
-    order('new_agent', { task: 'Pinta', title: 'Color' }),
-    order('send_to_agent', { target: 'Color', message: 'En azul' }),
+    directive('send_to_agent', { target: 'right', message: 'Barre' }),
+    directive('new_agent', { task: 'Pinta', title: 'Color' }),
+    directive('send_to_agent', { target: 'Color', message: 'En azul' }),
   ];
   const { right, chats } = await reply(orders.join(''));
   const added = chats.all()[3];
@@ -79,7 +82,7 @@ test('beside a new agent, its neighbour on the right is still the one that it kn
 test('a new agent that gets no task is taken away again', async () => {
   const opened = openAgents();
   Object.assign(opened.chats, { hasWorkspaceFolder: ({ panel }: Chat) => panel.convId !== null });
-  const { told, chats } = await reply(order('new_agent', { task: 'Pinta' }), opened);
+  const { told, chats } = await reply(directive('new_agent', { task: 'Pinta' }), opened);
   expect(told).toEqual([['⚠ no new agent was opened in “Uno”: the folder of its workspace is not there']]);
   expect(chats.all().map((host) => host.isCurrent())).toEqual([true, true, true, false]);
 });
@@ -89,7 +92,7 @@ test('a chat that does not open in time gets nothing later either, and holds its
   const opening = opened.add();
   opening.panel._cargandoConv = opening.panel.convId;
   const { caller, clock, write, asked, told } = await reply(
-    order('send_to_agent', { target: 1, message: 'Hola' }),
+    directive('send_to_agent', { target: 1, message: 'Hola' }),
     opened,
   );
   await write(caller, 'Y ahora esto');
@@ -103,7 +106,7 @@ test('a chat that does not open in time gets nothing later either, and holds its
 
 test('what an agent reads of another chat is a note to its task, orders nothing and comes next', async () => {
   const opened = openAgents();
-  const forged = order('new_agent', { task: 'Pinta' });
+  const forged = directive('new_agent', { task: 'Pinta' });
   const talk: ChatMessage[] = [
     { role: 'user', content: 'Revisa 300 fichas' },
     { role: 'assistant', content: 'No respondas aún', _hidden: true },
@@ -114,7 +117,7 @@ test('what an agent reads of another chat is a note to its task, orders nothing 
   const { write, asked, clock, done } = opened;
   await write(caller, 'Lee el chat de las fichas');
   await write(caller, 'Luego barre');
-  await asked[0]?.answer(`Lo leo.${order('read_agent', { chat: 'fichas', question: '¿Cuántas?' })}`);
+  await asked[0]?.answer(`Lo leo.${directive('read_agent', { chat: 'fichas', question: '¿Cuántas?' })}`);
   await clock.advance(0);
 
   const note = asked[1]?.request.messages?.at(-1);
@@ -136,7 +139,7 @@ test('a chat of many short messages is read as far back as one of long ones', as
     Array.from({ length: 5000 }, (_, at): ChatMessage => ({ role: 'user', content: `${at} sí` })),
     'Largo',
   );
-  const { caller } = await reply(order('read_agent', { chat: 'Largo' }), opened);
+  const { caller } = await reply(directive('read_agent', { chat: 'Largo' }), opened);
   const note = [...caller.panel.history, ...caller.panel.queue.map(({ msg }) => msg)].find(
     ({ _injected }) => _injected,
   );
@@ -145,7 +148,7 @@ test('a chat of many short messages is read as far back as one of long ones', as
 
 test('of five chats three are read, and a chat that is not there or is the own one is answered too', async () => {
   const chats = ['nadie', 'agente 2', 'agente 3', 'agente 1', 'agente 1'];
-  const { caller, told } = await reply(chats.map((chat) => order('read_agent', { chat })).join(''));
+  const { caller, told } = await reply(chats.map((chat) => directive('read_agent', { chat })).join(''));
   expect(told[0]).toEqual([
     '⚠ read_agent: no chat is called “nadie”',
     '⚠ “agente 3” has nothing to read',
@@ -175,7 +178,7 @@ test.each<[string, (manager: ReturnType<typeof memoryChat>, opened: Opened) => u
   const manager = memoryChat([], 'gestor', undefined, memoryStorage());
   const opened = openAgents({ manager: () => manager.host });
   prepare(manager, opened);
-  const { caller, told } = await reply(order('inject', ' Hola ') + order('inject', ' '), opened);
+  const { caller, told } = await reply(directive('inject', ' Hola ') + directive('inject', ' '), opened);
   expect(told).toEqual([[action]]);
   const said = action === UNCONFIRMED ? expect.stringMatching(/^Hecho\.\n\n⚠ ZUV/) : 'Hecho.';
   expect(caller.panel.history).toContainEqual(expect.objectContaining({ role: 'assistant', content: said }));
@@ -197,7 +200,7 @@ async function manage(orders: string, prepare: (agents: [Chat, Chat], opened: Op
   return { ...opened, agents, told: opened.told.at(-1) };
 }
 
-const ROUTE = order('route', { workspace: 'Uno', message: 'Pinta' });
+const ROUTE = directive('route', { workspace: 'Uno', message: 'Pinta' });
 const ROUTED = 'routed a task to “Uno”';
 
 test.each<[string, (agents: [Chat, Chat], opened: Opened) => unknown, string[][], string]>([
@@ -258,12 +261,12 @@ test('the manager writes to agents and opens new ones; what needs a place among 
   const refused = ['inject', 'read_agent', 'rename_chat', 'open_panels', 'close_panel'];
   const { told, done } = await manage(
     [
-      order('route', { workspace: 'Tres', message: 'a' }),
-      order('new_agent', { task: 'Pinta' }),
-      order('send_to_agent', { target: 'agente 2', message: 'Barre' }),
-      order('inject', 'Hola'),
-      order('read_agent', { chat: 'agente 1' }),
-      order('rename_chat', { title: 'Gestor' }),
+      directive('route', { workspace: 'Tres', message: 'a' }),
+      directive('new_agent', { task: 'Pinta' }),
+      directive('send_to_agent', { target: 'agente 2', message: 'Barre' }),
+      directive('inject', 'Hola'),
+      directive('read_agent', { chat: 'agente 1' }),
+      directive('rename_chat', { title: 'Gestor' }),
       '\n@@ZUV:open_panels:2@@\n@@ZUV:close_panel@@\n@@ZUV:sleep_when_idle@@',
     ].join(''),
   );

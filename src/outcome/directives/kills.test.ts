@@ -1,6 +1,6 @@
 // The page dies after each of its effects in turn, while an agent reads another chat and goes on with it.
 import { expect, test } from 'vitest';
-import { order } from '../../../test/agent-world.ts';
+import { directive } from '../../../test/agent-world.ts';
 import { emptyWorld, openMortalPage } from '../../../test/mortal-page.ts';
 import { createAgentDirectives } from './index.ts';
 import type { AgentWorld } from './world.ts';
@@ -21,7 +21,7 @@ async function live(lifetime: number): Promise<boolean> {
   const page = openPage();
   page.life.effects = lifetime;
   await page.write(page.chat, 'Lee las fichas');
-  if (page.life.effects > 0) await page.reply(`Las leo.${order('read_agent', { chat: 'fichas' })}`);
+  if (page.life.effects > 0) await page.reply(`Las leo.${directive('read_agent', { chat: 'fichas' })}`);
   if (page.life.effects > 0) await page.reply('Hay 300');
 
   const next = openPage();
@@ -30,7 +30,7 @@ async function live(lifetime: number): Promise<boolean> {
   await next.clock.advance(0);
   for (let at = 0; at < next.asked.length; at++) {
     const isToldAll = next.asked[at]?.request.messages?.some(({ content }) => content.includes('CONTEXTO'));
-    await next.reply(isToldAll ? 'Hay 300' : `Las leo.${order('read_agent', { chat: 'fichas' })}`);
+    await next.reply(isToldAll ? 'Hay 300' : `Las leo.${directive('read_agent', { chat: 'fichas' })}`);
     await next.clock.advance(1000);
   }
   const messages = world.chats.get('c1')?.messages ?? [];

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { openAgents, order } from '../../../test/agent-world.ts';
+import { directive, openAgents } from '../../../test/agent-world.ts';
 import { openStored, RAN, type Scripted } from '../../../test/runner.ts';
 
 const AGENTS = 20;
@@ -37,7 +37,7 @@ test('each of a thousand messages among twenty agents arrives once and in its or
     const orders = targets.slice(0, MESSAGES - sent.length).map((to) => {
       const message = `De ${from}, nº ${sent.length}`;
       sent.push({ message, from, to, reqId: request?.reqId });
-      return order('send_to_agent', { target: `agente ${to}`, message });
+      return directive('send_to_agent', { target: `agente ${to}`, message });
     });
     await answer?.(`Hecho${orders.join('')}`);
     if (at === asked.length - 1) await clock.advance(1000);
@@ -75,7 +75,7 @@ test('when the page ends between two messages of a reply, neither arrives twice,
   const [sender, receiver] = [first.add(), first.add()];
   await first.write(receiver, 'Barre');
   await first.write(sender, 'Avísale');
-  const text = `Avisado.${['uno', 'dos'].map((message) => order('send_to_agent', { target: 2, message })).join('')}`;
+  const text = `Avisado.${['uno', 'dos'].map((message) => directive('send_to_agent', { target: 2, message })).join('')}`;
   await first.asked[1]?.answer(text);
 
   const api = { turnAnswer: async () => ({ ...RAN, text }) } as unknown as Scripted['api'];

@@ -44,7 +44,7 @@ test('of a huge chat the newest messages are taken, each cut, and none that its 
   expect(excerpts.filter((excerpt) => !excerpt.isWellFormed())).toEqual([]);
 });
 
-test('an order that one message holds in part takes nothing of the next ones along', () => {
+test('a directive that one message holds in part takes nothing of the next ones along', () => {
   const messages: ChatMessage[] = [
     { role: 'user', content: '¿Qué hace @@ZUV:vault_set:{' },
     { role: 'assistant', content: 'Guarda una clave.' },

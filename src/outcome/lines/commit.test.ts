@@ -45,7 +45,7 @@ test.each([
 test('a notice of the application gets no line', () =>
   expect(commit({ summary: 'Pintado' }, [QUESTION], { _aviso: true }).fields).toEqual({ _aviso: true }));
 
-test('the agent learns which of its orders were carried out, and nobody else does', () => {
+test('the agent learns which of its directives were carried out, and nobody else does', () => {
   const { notes } = commit({ actions: ['sent a message', FAILED] });
   expect(notes).toEqual([
     asked(expect.stringContaining(`Confirmed changes: sent a message. Attempted but failed: ${FAILED}. `), {

@@ -88,7 +88,7 @@ test('a reply that the provider cuts is gone on with, however often that was don
   expect(asked).toHaveLength(5);
 });
 
-test('a question in plain words stores nothing of the order on its line', async () => {
+test('a question in plain words stores nothing of the directive on its line', async () => {
   const { asked, chat, write, disk, shown } = openChat();
   const payload = btoa('{"name":"api","value":"s3cret"}');
   await write(chat, 'Entra');

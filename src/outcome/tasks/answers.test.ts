@@ -43,13 +43,13 @@ test.each<[what: string, replies: ChatMessage[], answered: boolean]>([
     [reply(11, 'haz B', { _reviewCounts: [] }), reply(12, 'La respuesta es azul')],
     true,
   ],
-  ['no later one that gives another order', [reply(11, 'haz B', { _reviewCounts: [] }), reply(12, 'haz C')], false],
+  ['no later one that gives another task', [reply(11, 'haz B', { _reviewCounts: [] }), reply(12, 'haz C')], false],
   [
     '"sigue", when nothing else is left to go on with',
     [reply(11, 'grande', { _waitReplyApplied: true, _waitReplyOnly: true }), reply(12, 'sigue')],
     true,
   ],
-  ['no order that a turn has already worked on', [reply(11, 'haz B', { _reviewCounts: [] })], false],
+  ['no task that a turn has already worked on', [reply(11, 'haz B', { _reviewCounts: [] })], false],
   ['no message written before it', [reply(9, 'azul')], false],
   ['the first one written after it, behind a queued one', [reply(9, 'haz B'), reply(11, 'azul')], true],
   ['no delivery of the application', [reply(11, 'azul', { _automatic: true })], false],
@@ -85,7 +85,7 @@ test('the first reply answers everything that was asked at once, and only that',
   expect(tasks.taskUsersForTurn([older, a, b, answer])).toEqual([a, b]);
 });
 
-test('what follows the answer is an order of its own', () => {
+test('what follows the answer is a task of its own', () => {
   const task = waiting('A', { w: [] });
   const answer = reply(11, 'La respuesta es azul. Haz también la portada');
   const history = [task, question('w'), answer];

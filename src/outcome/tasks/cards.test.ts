@@ -16,7 +16,7 @@ const further = { _waitReplyApplied: true, _waitReplyTask: 'Tablero [c9]' };
 
 test.each<[what: string, ids: string[], message: ChatMessage, withWaiting?: boolean, withParked?: boolean]>([
   ['those that it carries or names', ['c1', 'c2', 'c3', 'c9'], task('Tablero [c9]', everything)],
-  ['only the one of the order behind an answer', ['c9'], task('azul. Tablero [c9]', { ...everything, ...further })],
+  ['only the one of the task behind an answer', ['c9'], task('azul. Tablero [c9]', { ...everything, ...further })],
   ['none that another person names', [], { ...task('Tablero [c9]'), _shared: true }],
   ['none that it has lost', ['c2', 'c3'], task('A', { ...everything, _retiredCardIds: ['c1'] })],
   ['none that waits', ['c2', 'c3'], task('A', { ...everything, ...waitingFor(['c1']) })],

@@ -145,7 +145,7 @@ test('notes what is still to be counted, and which cards were complete before', 
   expect(order._reviewCompletedCardIds).toEqual(['c2']);
 });
 
-test('the cut task is known by its nudge, else by the last order in view', () => {
+test('the cut task is known by its nudge, else by the last task in view', () => {
   const { tasks } = openRunner({ board: memoryBoard([card('c1'), card('c2')]) }).runner;
   const order = user('A', { kbCardIds: ['c1'] });
   const hidden = (more: Partial<ChatMessage>) => user('nota', { _hidden: true, ...more });

@@ -40,7 +40,7 @@ test('finds the message that drives a turn behind a "continue" and the notes of 
 test.each<[what: string, drives: string, last: Partial<ChatMessage>]>([
   ['a steer to a task', 'tarjeta', { _duenos: ['t1'] }],
   ['an answer to its question', 'tarjeta', { _waitReplyOnly: true, _respondeA: ['t1'] }],
-  ['an answer with a further order', 'en azul', { _respondeA: ['t1'] }],
+  ['an answer with a further task', 'en azul', { _respondeA: ['t1'] }],
   ['a steer that brings a card of its own', 'en azul', { _duenos: ['t1'], kbCard: 'c2' }],
 ])('after %s, "%s" drives the turn', (_what, drives, last) => {
   const history = [user('tarjeta', { _taskExecution: 't1', kbCard: 'c1' }), user('otra cosa'), user('en azul', last)];

@@ -29,14 +29,14 @@ const cases: [what: string, taken: string[], history: ChatMessage[]][] = [
     ['A', 'B'],
     [task('O'), task('A', { _taskBatchId: 'b' }), task('B', { _taskBatchId: 'b' })],
   ],
-  ['nothing of an order that the user stopped', [], [task('A', stopped), note({ _redrive: true })]],
+  ['nothing of a task that the user stopped', [], [task('A', stopped), note({ _redrive: true })]],
 
   [
     'for "continue", the oldest that does not wait on the user',
     ['B'],
     [task('A', waitingFor(['c1'])), task('B'), task('C'), go()],
   ],
-  ['the order before several of them', ['A'], [user('A', finished), go(), go()]],
+  ['the task before several of them', ['A'], [user('A', finished), go(), go()]],
   ['the one that it has started, also after a restart', ['B'], [task('A'), task('B', { _sigueDe: 'go' }), go()]],
   ['not one that an earlier "continue" has started', ['A'], [task('A'), task('B', { _sigueDe: 'old' }), go()]],
   [

@@ -15,7 +15,7 @@ test.each<[what: string, waitsOnly: boolean, history: ChatMessage[]]>([
   ['nothing is asked', false, [task('A')]],
   ['its only task asks', true, [waiting([])]],
   ['another card of that task goes on', false, [waiting(['c1'], { _ownedCardIds: ['c1', 'c2'] })]],
-  ['a new order has come', false, [waiting([]), user('B')]],
+  ['a new task has come', false, [waiting([]), user('B')]],
   ['"sigue" has come, and releases nothing', false, [waiting([]), user('sigue')]],
   ['that "sigue" has had its turn', true, [waiting([]), user('sigue', { _taskPending: false }), reply]],
   ['an answer leaves another question open', false, [waiting([]), answer]],

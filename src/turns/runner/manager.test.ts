@@ -1,6 +1,6 @@
 // The manager's chat on the road of every chat. What it shares with an agent's is tested there.
 import { expect, test } from 'vitest';
-import { order } from '../../../test/agent-world.ts';
+import { directive } from '../../../test/agent-world.ts';
 import { openCards } from '../../../test/cards.ts';
 import { memoryStorage, type Scripted } from '../../../test/runner.ts';
 import { card } from '../../../test/tasks.ts';
@@ -194,16 +194,16 @@ const adding = (done: unknown[], look: () => unknown): Scripted['directives'] =>
   },
 ];
 
-test('no order acts before page storage has it, and none after storage refused it', async () => {
+test('no directive acts before page storage has it, and none after storage refused it', async () => {
   const { room, storage } = smallStorage();
   const done: boolean[] = [];
   const isStored = () => (readStored(storage, 'zuvHistory') ?? '').includes('_directiveIntent');
   const { say, reply, runner, manager } = openManager([], { storage, directives: adding(done, isStored) });
   await say('Apunta esto');
-  await reply(`Apuntado.${order('kanban_add', { title: 'Secreto' })}`);
+  await reply(`Apuntado.${directive('kanban_add', { title: 'Secreto' })}`);
   await say('Y esto');
   room.isFull = true;
-  await reply(`Apuntado.${order('kanban_add', { title: 'Otro' })}`);
+  await reply(`Apuntado.${directive('kanban_add', { title: 'Otro' })}`);
   expect([done, runner.stops.isUserStopped(manager.host)]).toEqual([[true], true]);
   expect(readStored(storage, 'zuvHistory')).not.toContain(
     Buffer.from('{"title":"Secreto"').toString('base64').slice(0, 20),
@@ -269,13 +269,13 @@ test('a reply that the provider cut goes on in the next page, and orders nothing
   const ports = { storage: memoryStorage(), directives: adding(done, () => 'added') };
   const first = openManager([], ports);
   await first.say('Apunta esto');
-  await first.asked[0]?.answer(`Apunto.${order('kanban_add', { title: 'A' })}\nConnection closed mid-response`);
+  await first.asked[0]?.answer(`Apunto.${directive('kanban_add', { title: 'A' })}\nConnection closed mid-response`);
 
   const next = openManager([], ports);
   next.manager.host.history().push(...next.stored('zuvHistory'));
   next.runner.resume.maybeResume(next.manager.host);
   await next.clock.advance(5000);
-  await next.reply(`Apuntado.${order('kanban_add', { title: 'A' })}`);
+  await next.reply(`Apuntado.${directive('kanban_add', { title: 'A' })}`);
   expect([next.asked.length, done, next.said().at(-1)]).toEqual([1, ['added'], 'Apuntado.']);
   expect(readStored(ports.storage, 'zuvPendingContinue')).toBeNull();
 });

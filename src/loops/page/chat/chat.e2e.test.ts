@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { order } from '../../../../test/agent-world.ts';
+import { directive } from '../../../../test/agent-world.ts';
 import { startApp } from '../../../../test/app.ts';
 import { chatPages } from '../../../../test/chat-page.ts';
 import { setDesk } from '../../../../test/desk.ts';
@@ -78,7 +78,7 @@ test('a right click offers the model of the loop agent alone', async () => {
 test('it works while the user looks elsewhere, and each chat keeps its own words', async () => {
   const world = setDesk(createWorld(), { uno: [] });
   const { page } = await startApp({ world });
-  const wish = order('loop_create', { name: 'Web', task: 'Mira la web', stopWhen: 'Nunca' });
+  const wish = directive('loop_create', { name: 'Web', task: 'Mira la web', stopWhen: 'Nunca' });
   world.claude.script([
     { do: 'gate', name: 'first' },
     { do: 'say', text: `La miro cada media hora.\n${wish}` },

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { order } from '../../../../test/agent-world.ts';
+import { directive } from '../../../../test/agent-world.ts';
 import { chatPages, FOLDER } from '../../../../test/chat-page.ts';
 import { AUTO_CHAIN_MAX } from '../../../outcome/ports.ts';
 import type { TurnRequest } from '../../records.ts';
@@ -54,7 +54,8 @@ test('a new agent of a hidden workspace takes nothing from whoever writes elsewh
     document.addEventListener('focusout', () => Object.assign(window, { hasLostFocus: true }), true);
   });
   const orders =
-    order('new_agent', { task: 'Pinta', title: 'Color' }) + order('send_to_agent', { target: 2, message: 'Barre' });
+    directive('new_agent', { task: 'Pinta', title: 'Color' }) +
+    directive('send_to_agent', { target: 2, message: 'Barre' });
   await api.answer('requestTurn', ran(`Va.${orders}`));
   await expect.poll(async () => (await requests()).length).toBe(3);
   await page.keyboard.type(' y');
@@ -74,8 +75,8 @@ test('a new agent of a hidden workspace takes nothing from whoever writes elsewh
 
 /** What agent a, in view, orders while the user writes to b. */
 test.each([
-  ['opens a new agent', order('new_agent', { task: 'Pinta' }), 3],
-  ['opens one in another workspace', order('new_agent', { task: 'Pinta', workspace: 'dos' }), 2],
+  ['opens a new agent', directive('new_agent', { task: 'Pinta' }), 3],
+  ['opens one in another workspace', directive('new_agent', { task: 'Pinta', workspace: 'dos' }), 2],
   ['opens panels', '@@ZUV:open_panels:2@@', 4],
   ['closes its own panel', '@@ZUV:close_panel@@', 1],
 ])('whoever writes goes on writing while another agent %s', async (_what, orders, panels) => {
@@ -109,7 +110,7 @@ test.each<[string, (desk: Awaited<ReturnType<typeof openDesk>>) => Promise<unkno
   await begin(desk);
   const focused = await page.evaluateHandle(() => document.activeElement);
   const before = await seen();
-  await api.answer('requestTurn', ran(`Va.${order('new_agent', { task: 'Pinta', workspace: 'dos' })}`));
+  await api.answer('requestTurn', ran(`Va.${directive('new_agent', { task: 'Pinta', workspace: 'dos' })}`));
   await expect.poll(async () => (await requests()).length).toBe(2);
   expect(await seen()).toEqual(before);
   expect(await focused.evaluate((element) => element === document.activeElement)).toBe(true);
@@ -118,7 +119,7 @@ test.each<[string, (desk: Awaited<ReturnType<typeof openDesk>>) => Promise<unkno
 test('the user is taken to a new agent when they write nowhere', async () => {
   const { api, write, seen, requests } = await openDesk();
   await write(0, 'Reparte');
-  await api.answer('requestTurn', ran(`Va.${order('new_agent', { task: 'Pinta', workspace: 'dos' })}`));
+  await api.answer('requestTurn', ran(`Va.${directive('new_agent', { task: 'Pinta', workspace: 'dos' })}`));
   await expect.poll(async () => (await requests()).length).toBe(2);
   const { convId } = (await requests())[1] ?? {};
   expect(await seen()).toEqual(['w2', 1, '', 0, convId]);
@@ -150,7 +151,7 @@ test('the manager reaches a workspace by its very name, and there passes over sh
   await inside.evaluate(({ conversations }) => conversations.showView('zuv'));
   await page.fill('#zuvAsk', 'Reparte');
   await page.keyboard.press('Enter');
-  const orders = ['web', 'Diseño', 'WEB'].map((workspace) => order('route', { workspace, message: 'Pinta' }));
+  const orders = ['web', 'Diseño', 'WEB'].map((workspace) => directive('route', { workspace, message: 'Pinta' }));
   await api.answer('requestTurn', ran(`Va.${orders.join('')}`));
   const asked = async () => (await api.calls('requestTurn')).map(([request]) => (request as TurnRequest).convId);
   await expect.poll(asked).toEqual(['__zuv_manager__', 'free 1', 'free 2', 'free 0']);
@@ -161,7 +162,7 @@ test('two agents that thank each other stop in view of the user, whose next clic
   await write(0, 'Da las gracias');
   for (let turn = 0; turn <= AUTO_CHAIN_MAX; turn++) {
     await expect.poll(async () => (await requests()).length).toBe(turn + 1);
-    const thanks = order('send_to_agent', { target: turn % 2 ? 1 : 2, message: '¡Gracias a ti!' });
+    const thanks = directive('send_to_agent', { target: turn % 2 ? 1 : 2, message: '¡Gracias a ti!' });
     await api.answer('requestTurn', ran(`Gracias.${thanks}`));
   }
   const last = panel(1);

@@ -1,6 +1,6 @@
 // What one agent orders of others, in the whole application: the real window, the real stores and a stand-in CLI.
 import { expect, test } from 'vitest';
-import { order } from '../../../../test/agent-world.ts';
+import { directive } from '../../../../test/agent-world.ts';
 import { atDesk, goTo, onDisk, onScreen, panelAt, write, written } from '../../../../test/at-desk.ts';
 import { storedSpaces } from '../../../../test/desk.ts';
 
@@ -26,10 +26,10 @@ test('a panel that its agent closes is gone, and the chat still has the reply', 
 test('an agent renames its chat, reads another one, writes to its neighbour and opens a new agent', async () => {
   const { page, world } = await atDesk({ uno: ['a', 'b'], dos: ['c'] });
   const orders = [
-    order('rename_chat', { title: 'Reparto' }),
-    order('read_agent', { chat: 'chat c' }),
-    order('send_to_agent', { target: 'right', message: 'Te toca' }),
-    order('new_agent', { task: 'Pinta', title: 'Color', workspace: 'dos' }),
+    directive('rename_chat', { title: 'Reparto' }),
+    directive('read_agent', { chat: 'chat c' }),
+    directive('send_to_agent', { target: 'right', message: 'Te toca' }),
+    directive('new_agent', { task: 'Pinta', title: 'Color', workspace: 'dos' }),
   ];
   world.claude.script([...says(`Repartido.${orders.join('')}`)]);
   await write(page, 0, 'Reparte');
@@ -53,7 +53,7 @@ test('the manager, with which the page has begun, hands work to another workspac
   const { page, world } = await atDesk(spaces);
   await page.evaluate(() => localStorage.setItem('lastView', 'zuv'));
   await page.reload();
-  world.claude.script([...says(`Repartido.${order('route', { workspace: 'dos', message: 'Pinta' })}`)]);
+  world.claude.script([...says(`Repartido.${directive('route', { workspace: 'dos', message: 'Pinta' })}`)]);
   const composer = page.locator('#zuvAsk');
   await composer.fill('Reparte');
   await composer.press('Enter');
