@@ -25,7 +25,7 @@ export function valido(value: unknown): value is LongPlan {
   return isRecord(value) && typeof value.titulo === 'string' && isAmount(value.hechos) && isAmount(value.total);
 }
 
-/** Whether the plan is open, be it that it advances or has stalled. */
+/** Whether the plan is open. It may advance or have stalled. */
 export function enMarcha(plan: StoredPlan): plan is LongPlan & { abierto: true } {
   return valido(plan) && Boolean(plan.abierto);
 }

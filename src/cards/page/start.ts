@@ -16,7 +16,7 @@ export const cardsAtWork = { kbEnRevision, resumenSinMotivo } as Neighbours['car
 
 export const cardLines = {} as CardLines;
 
-/** Has agents give back the models that they borrowed for their cards, and new models show up by themselves. */
+/** Has agents give back the models that they borrowed for their cards, and looks for new models. */
 function followModels(): void {
   for (const panel of allLivePanels()) attempt(() => apuntaModelosDelPanel(panel));
   void attemptAsync(refreshModelCatalog);
