@@ -16,11 +16,11 @@ declare module '../bridge/channels.ts' {
     'chat:send'(request: TurnRequest): TurnAnswer;
     /** `sha`: the SHA-256, in lower-case hexadecimal, of the reply as the page stored it. */
     'chat:reply-stored'(receipt: { convId: string; sha: string; reqId: string }): { ok: true };
-    /** Those that this page did not begin. The page asks once, before it opens a chat. */
+    /** The turns that this page did not begin. It asks for them once, before it opens a chat. */
     'chat:left'(): LeftTurn[];
     /** The answer of a turn that another page began, once it has one. Null when nobody knows of the turn. */
     'chat:answer'(reqId: string): TurnAnswer | null;
-    /** Null on an error, because an empty list would tell the page that nothing runs. */
+    /** The requests that run. Null on an error, because an empty list would tell the page that nothing runs. */
     'zuv:live-reqs'(): string[] | null;
     /** One call without tools. The time limit is held between 1.5 and 20 s. */
     'subtask:estimate'(call: { prompt: string; model: ModelId; timeoutMs?: number }): SubtaskAnswer;

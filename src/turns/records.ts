@@ -6,9 +6,9 @@ import type { ChatMessage, HistoryChanges } from '../conversations/records.ts';
 
 /** Written on the page, by `turns` for a chat and by `loops` for a pass. The main process copes with any gap. */
 export interface TurnRequest {
-  /** Oldest first. A board card on the last message of the user makes the turn background work. */
+  /** The history, oldest first. A board card on the last message of the user makes the turn background work. */
   messages?: ChatMessage[];
-  /** In place of `messages`: what the stored chat `convId` lacks of them. */
+  /** What the stored chat `convId` lacks of the messages, in place of them. */
   changes?: HistoryChanges;
   /** Random base-36 text; a further pass of the same turn adds "_" and a suffix. Without it nothing is registered. */
   reqId?: string;
@@ -17,7 +17,7 @@ export interface TurnRequest {
   mode?: 'manager';
   /** The page's context: skills, sibling agents, the application's system text. */
   ctx?: string;
-  /** It also decides whose credential is leased. */
+  /** The model, which also decides whose credential is leased. */
   model?: ModelId;
   /** A conversation id, "panel:…" for a panel without one, "loop:…", "__zuv_loops__" or "__zuv_manager__". */
   convId?: string;
@@ -43,20 +43,23 @@ export interface ProgressEvent extends RunProgress {
 
 /** Added to the answer on its way out. */
 export interface TurnAnswerMarks {
-  /** By `agents`, on the local platform: the text is a note that work goes on, not a conclusion. */
+  /** Set by `agents`, on the local platform: the text is a note that work goes on, not a conclusion. */
   interino?: true;
-  /** By `web`: the turn may have acted, and stays in the ledger until the page confirms this id. */
+  /** Set by `web`: the turn may have acted, and stays in the ledger until the page confirms this id. */
   webExecutionId?: string;
-  /** By `outcome`, on the page: the reply's wait on the user has parked its cards. */
+  /** Set by `outcome`, on the page: the reply's wait on the user has parked its cards. */
   _parkedWait?: true;
 }
 
 /** A turn that ran, to its end or to a stop. Written by `turns`. */
 export interface RanTurn extends TurnAnswerMarks {
   ok: true;
-  /** From the first slot on, without the time the computer slept; 0 when it never got that far. */
+  /**
+   * How long it has worked, from the first slot on and without the time the computer slept; 0 when it never got that
+   * far.
+   */
   trabajadoMs: number;
-  /** With open directive lines closed and without the context signature. */
+  /** The reply, with open directive lines closed and without the context signature. */
   text: string;
   tokens: number;
   /** The model that really ran, when the driver names it. */
@@ -103,7 +106,7 @@ export interface TurnFailureFlags {
   needsUser: boolean;
   /** The agent's process was killed from outside. */
   externalKill: boolean;
-  /** By its codes, the provider would refuse the same again. The chat's next message may fare better. */
+  /** The provider would refuse the same again, by its codes. The chat's next message may fare better. */
   lasting?: boolean;
   /** The driver's hint that the failure is a passing one. */
   retryable?: boolean;
@@ -121,7 +124,7 @@ export type TurnAnswer = RanTurn | FailedTurn;
 /** A turn whose end no page has stored yet: the page that began it is gone, or the application ended while it ran. */
 export interface LeftTurn {
   reqId: string;
-  /** As its request named the chat. */
+  /** The chat, as the turn's request named it. */
   convId: string;
   /** "ended": its answer is kept. "cut": it has none, because the application ended first. */
   state: 'running' | 'ended' | 'cut';
@@ -152,9 +155,9 @@ export const DEFAULT_SUBTASK_MODEL: ModelId = 'claude-haiku-4-5';
 export interface SubtaskConfig {
   /** Anything but a Claude id means the default model. */
   model?: ModelId;
-  /** On or off, by the job's id. */
+  /** Which jobs are on, by their ids. */
   tasks?: Record<string, boolean>;
 }
 
-/** Not `ok` without a sign-in, a free slot or any output. */
+/** What the model has said. Not `ok` without a sign-in, a free slot or any output. */
 export type SubtaskAnswer = { ok: true; text: string } | { ok: false; text?: string; error?: string };

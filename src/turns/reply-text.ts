@@ -6,7 +6,7 @@ const OPEN_DIRECTIVE_LINE = new RegExp(
   'g',
 );
 const TRAILING_BLANKS = /(?<![ \t])[ \t]+$/;
-/** They hold an id at most, so they never go on in another line. */
+/** The directives that never go on in another line, for they hold an id at most. */
 const ONE_LINE_DIRECTIVES = ['delivery', 'end_delivery', 'kanban_done', 'kanban_play'];
 
 function opensDirectiveLine(text: string, at: number): boolean {
@@ -31,7 +31,9 @@ const DIRECTIVE_LINE = /^[ \t]*@@ZUV:.*@@[ \t]*\r?$/s;
 
 const isSubstantive = (line: string) => line.trim() !== '' && !DIRECTIVE_LINE.test(line) && !SIGNATURE_LINE.test(line);
 
-/** Drops a closing "I have the context", which a workspace's instructions may ask for, unless it is all that is said. */
+/**
+ * Drops a closing "I have the context", which a workspace's instructions may ask for, unless it is all that is said.
+ */
 export function sinFirmaContexto(text: string): string {
   const lines = text.split('\n');
   const last = lines.findLastIndex(isSubstantive);

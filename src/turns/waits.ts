@@ -1,3 +1,4 @@
+/** How long a turn and its chat wait for what they need, in milliseconds. */
 export const waits = {
   /** For the application's own words in a turn's request, which then leaves without them. */
   context: 20_000,

@@ -2,11 +2,11 @@
 import { raizDe } from '../agents/request-ids.ts';
 import { systemClock } from '../base/clock.ts';
 
-/** A turn and its sub-turns share one entry. */
+/** The clock of all turns. A turn and its sub-turns share one entry. */
 export interface RelojDeTurnos {
-  /** Only a turn's first call counts. */
+  /** Starts the time of a turn. Only its first call counts. */
   arranca(reqId: string | undefined): void;
-  /** In milliseconds; 0 before the start. */
+  /** The time that the turn has worked, in milliseconds; 0 before the start. */
   trabajo(reqId: string | undefined): number;
   olvida(reqId: string | undefined): void;
   raizDe(reqId: string): string;

@@ -12,7 +12,10 @@ const SEND = prose`You can write into another agent's chat exactly as if the use
   @@ZUV:send_to_agent:<BASE64 {"target":"<chat title OR left/right OR its number>","message":"<the message>"}>@@. Use it
   whenever you are asked to talk to another agent, tell it something or hand it a task, and never say that you can't.`;
 
-/** `titles` of the workspace's agents in their order, empty for one without a chat. The reader stands at `own`. */
+/**
+ * Tells of the agents beside the reader, who stands at `own`. `titles` are those of the workspace's agents in their
+ * order, empty for one without a chat.
+ */
 export function siblingAgents(titles: readonly string[], own: number): string {
   const others = titles.flatMap((title, at) => (at === own ? [] : `${at + 1}:${quoted(title || 'Agente vacío')}`));
   if (others.length === 0) return `\n\n[OTHER CHATS: ${READ}]`;

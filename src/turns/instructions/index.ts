@@ -17,11 +17,11 @@ export interface InstructionOptions {
   modes: { ZUV_LOCAL: boolean; ZUV_ENGINE_RELAY: boolean };
   /** The application runs on macOS, and its agents with it. */
   isMac: boolean;
-  /** From `consultScriptOf`. Only the local Mac mode uses it. */
+  /** The path of the consult script, from `consultScriptOf`. Only the local Mac mode uses it. */
   consultScript: string;
-  /** Empty when this installation names none. */
+  /** The product's website; empty when this installation names none. */
   website: string;
-  /** From `accountsPageOf`. */
+  /** The page of the accounts service, from `accountsPageOf`. */
   accountsPage: string;
 }
 
@@ -58,7 +58,7 @@ export interface InstructionTexts {
   ZUV_FORMATO: string;
   /** The three above in one. */
   ZUV_PRINCIPLES: string;
-  /** In neither system string. */
+  /** The rule about the home folder, which is in neither system string. */
   ZUV_TCC: string;
   /** The consult script's path, quoted for a shell, in the local Mac mode; empty in the others. */
   MAC3_CONSULTA: string;

@@ -15,7 +15,7 @@ export const administratorDirective = () => prose`
   command without this directive in this turn, and report no result before it has come back. When the user cancels the
   dialog, say plainly that the command was cancelled and did not run.`;
 
-/** Only macOS has a dialog of its own for them. */
+/** What agents are told on other systems than macOS, which alone has a dialog of its own for such commands. */
 export const noAdministrator = () => prose`
   ADMINISTRATOR COMMANDS: The application runs none on this system, so never emit privileged_run. Nor is there a
   terminal to type a password into: use "sudo -n", which works where no password is needed and else fails at once. When
@@ -23,8 +23,8 @@ export const noAdministrator = () => prose`
   Never claim that it ran.`;
 
 /**
- * `read`, because the bash of macOS misreads a here-document inside `$(…)` when it holds an odd quote or bracket.
- * A here-document needs its line breaks, the only ones in all the texts.
+ * The command for administrator tasks. It uses `read`, because the bash of macOS misreads a here-document inside `$(…)`
+ * when it holds an odd quote or bracket. A here-document needs its line breaks, the only ones in all the texts.
  */
 const ADMINISTRATOR_COMMAND = `
 IFS= read -r -d '' S <<'QOR' || true
@@ -35,7 +35,10 @@ QOR
 altering line endings' -e 'end run' "$S"
 `;
 
-/** The text for cloud turns is refused when "run directly ON the owner's Mac" is left in it: keep those words. */
+/**
+ * What agents are told on the owner's Mac. The words "run directly ON the owner's Mac" must stay: a text for cloud
+ * turns in which they are left is refused.
+ */
 export const onTheMac = () =>
   [
     prose`

@@ -90,7 +90,7 @@ const playUnavailable = () => prose`
   timers or watchdogs, which end with the application or your process. When asked for it, say plainly that you cannot,
   and that the user can start the card from the board.`;
 
-/** Only the engine's web server carries out `kanban_play`. */
+/** What agents are told of the board. Only the engine's web server carries out `kanban_play`. */
 export const boardSection = (hasServer: boolean) => prose`
   THE BOARD: It has four columns: "Planificado", "En proceso", "Para revisar" and "Completado".
   @@ZUV:kanban_add:<BASE64 {"title","content"?,"workspaceName"?,"priority"?}>@@ adds a card to the first,

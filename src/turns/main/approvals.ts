@@ -9,7 +9,10 @@ import { PAGE_ENDINGS } from '../../shell/index.ts';
 import type { RunDecision } from '../records.ts';
 
 export interface Approvals {
-  /** Waits without a time limit, and never rejects: the loss of the page, a quit and the turn's stop answer "deny". */
+  /**
+   * Asks the user. Waits without a time limit, and never rejects: the loss of the page, a quit and the turn's stop
+   * answer "deny".
+   */
   approveRun(command: string, cwd: string | undefined, reqId: string | undefined): Promise<RunDecision>;
   register(): void;
 }
@@ -17,7 +20,10 @@ export interface Approvals {
 export function createApprovals({ services, shell, registry, mainWin, sendToPage }: MainContext): Approvals {
   /** How to answer each open question, by its id. */
   const open = new Map<string, (decision: unknown) => void>();
-  /** A window's listeners cannot be removed, so each window gets one set for all its questions. */
+  /**
+   * The windows that are listened to. Their listeners cannot be removed, so each window gets one set for all its
+   * questions.
+   */
   const watched = new WeakSet<ShellWindow>();
   let quitting = false;
 

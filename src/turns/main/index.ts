@@ -46,7 +46,7 @@ function textsOf({ modes, services: { folders, packaged, endpoints, platform } }
   };
 }
 
-/** Starts nothing and reads nothing. */
+/** Puts the stages of a turn together. Starts nothing and reads nothing. */
 export function createTurns(context: MainContext, { accounts, agents, ...ports }: TurnsPorts) {
   const { clock } = context.services;
   const texts = textsOf(context);

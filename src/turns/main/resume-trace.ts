@@ -1,4 +1,4 @@
-// For whoever wonders why a Codex thread was not continued: start with `ZUV_DEBUG_RESUME` set.
+// Traces why a Codex thread was or was not continued, in an application that was started with `ZUV_DEBUG_RESUME` set.
 import { join } from 'node:path';
 import { attempt } from '../../base/answer.ts';
 import { PRIVATE } from '../../base/main/write.ts';

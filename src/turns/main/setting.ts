@@ -18,9 +18,9 @@ export interface Setting {
    */
   carpetaDeTrabajo(cwd: string | undefined, mode: string | undefined, homeFallback?: boolean): string;
   systemText(mode: string | undefined): string;
-  /** Byte for byte the same while its three parts are: saved sessions depend on that. */
+  /** The system text of a turn, byte for byte the same while its three parts are: saved sessions depend on that. */
   systemString(mode: string | undefined, lang: string | undefined, instructions: string): string;
-  /** For the Claude driver, at the launch. */
+  /** What the Claude driver asks for at the launch. */
   turnSetting(run: ClaudeRun): { folder: string; system: string };
 }
 

@@ -11,11 +11,11 @@ import { DEFAULT_SUBTASK_MODEL, type SubtaskAnswer } from '../records.ts';
 const NO_ROOM = 'ahora mismo no cabe otro proceso';
 
 export interface Subtasks {
-  /** Until the page has said otherwise, only "compact" is on. */
+  /** Whether a job is on. Until the page has said otherwise, only "compact" is. */
   subtaskOn(name: string): boolean;
-  /** Always a Claude model. */
+  /** The model for these jobs, always one of Claude. */
   subtaskModel(): ModelId;
-  /** `subtask:config` and `subtask:estimate`. */
+  /** Serves `subtask:config` and `subtask:estimate`. */
   register(): void;
 }
 

@@ -9,7 +9,7 @@ import type { TurnRequest } from '../records.ts';
 /** A request whose fields have the types that they claim. Every attempt gets it anew, so nobody changes it. */
 export interface Turn
   extends Readonly<Pick<TurnRequest, 'reqId' | 'cwd' | 'mode' | 'ctx' | 'model' | 'convId' | 'ctxTail' | 'readOnly'>> {
-  /** Each is a record, but any of its fields may be missing. */
+  /** The history. Each message is a record, but any of its fields may be missing. */
   readonly messages: readonly ChatMessage[];
   readonly tasks?: readonly string[];
   readonly modelPinned: boolean;
@@ -94,7 +94,7 @@ export interface TurnPrompt {
   mandatesCross: boolean;
 }
 
-/** Rejects with a `TurnFailure`. */
+/** One way to run a turn. Rejects with a `TurnFailure`. */
 export type Road = (turn: Turn) => Promise<TurnOutcome>;
 
 export type CliRoad = (turn: Turn, prompt: TurnPrompt) => Promise<TurnOutcome>;

@@ -20,12 +20,12 @@ const CTX_SKILLS_MAX_MS = 60_000;
  * How long after a change the skills are read again: while agents work, the folder beside them changes all the time.
  */
 const AFTER_CHANGE = 2000;
-/** The start has more urgent questions. */
+/** How long after the start the skills are first read. The start has more urgent questions. */
 const AFTER_START = 1000;
 
 const known = { skillsFolder: '', skills: undefined as SkillEntry[] | undefined };
 let asking: Promise<void> | undefined;
-/** Over with the first answer, or when that is late. */
+/** What the first turns wait for. It is over with the first answer, or when that is late. */
 let firstWait: Promise<void> | undefined;
 let next: { at: number; cancel: Cancel } | undefined;
 
@@ -92,7 +92,7 @@ function buildSiblingAgents(panel: ChatPanel): string {
   );
 }
 
-/** One without a place in a workspace is told of no neighbours. */
+/** The application's words in a turn's request. A chat without a place in a workspace is told of no neighbours. */
 export async function turnContext(panel: ChatPanel): Promise<string> {
   // The rest goes along even without the skills.
   if (!known.skills) {
@@ -102,7 +102,7 @@ export async function turnContext(panel: ChatPanel): Promise<string> {
   return buildSkillsContext(panel) + (hasPlace(panel) ? buildSiblingAgents(panel) : '');
 }
 
-/** The chats of its open agents in their order, null for an empty one. */
+/** The chats of a workspace's open agents in their order, null for an empty one. */
 export function wsAgentIds({ id, panels }: Workspace): (string | null)[] {
   const isInView = id === workspaceState.activeWsId && chatState.panels.length > 0;
   const live = isInView ? chatState.panels : workspaceState.wsCache.get(id)?.panels.filter((one) => !one._disposed);

@@ -11,5 +11,5 @@ type AroundTurns = Pick<RunnerPorts, 'cardClaims' | 'cardLines' | 'directives' |
 
 export interface Ports extends AroundPanels, AroundTurns {}
 
-/** Filled by `start`. */
+/** What the start hands over to this folder. */
 export const outside = {} as PageContext & Ports & { runner: Parts };

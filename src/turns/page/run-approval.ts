@@ -33,7 +33,7 @@ function hintAtMore(): void {
 
 export function startRunApproval({ api, clock }: PageContext): void {
   const layer = $('runApprove');
-  /** The first one is on screen. */
+  /** The open questions. The first one is on screen. */
   const questions: RunQuestion[] = [];
   /** The question on screen, once it has been there for long enough to be seen. */
   let seen: RunQuestion | undefined;
@@ -79,7 +79,10 @@ export function startRunApproval({ api, clock }: PageContext): void {
     pressedOn = detail > 1 ? undefined : seen;
   }
 
-  /** A click without a count comes from the keyboard or from an assistive tool. */
+  /**
+   * Refuses a click that was not begun on the question. One without a count comes from the keyboard or from an
+   * assistive tool.
+   */
   function refuseStrayClick(event: MouseEvent): void {
     if (event.detail > 0 && pressedOn !== seen) event.stopImmediatePropagation();
   }

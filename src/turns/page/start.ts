@@ -6,7 +6,7 @@ import { outside, type Ports } from './outside.ts';
 import { startRunApproval } from './run-approval.ts';
 import { runnerPorts } from './runner-ports.ts';
 
-/** Apart from what else follows the start. */
+/** How long after the start the patterns are built, apart from what else follows it. */
 const AFTER_START = 1500;
 
 export function start(context: PageContext, ports: Ports): void {
@@ -20,7 +20,7 @@ export function start(context: PageContext, ports: Ports): void {
   context.clock.after(AFTER_START, () => PLAN_LARGO.objetivoContable('Revisa 300 fichas'));
 }
 
-/** The turns that an earlier page left. Comes before the first chat is opened. */
+/** Loads the turns that an earlier page left. Comes before the first chat is opened. */
 export function loadLeftTurns(): Promise<void> {
   // That page may have gone while the tray said that agents work.
   outside.api.setBusy(false);

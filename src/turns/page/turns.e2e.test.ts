@@ -33,7 +33,7 @@ async function twoChats() {
       const longest = Math.max(...chats.map(({ messages = [] }) => messages.length));
       return chats.findLast(({ messages }) => messages?.length === longest)?.messages?.slice(2) ?? [];
     },
-    /** As after the start: answers the way to let the sign-ins arrive. */
+    /** Holds the sign-ins back as after the start. Answers the way to let them arrive. */
     async holdSignIns() {
       await api.always('subscriptionsState', {});
       await inside.evaluate(({ accounts }) => void accounts.refreshModels());

@@ -20,13 +20,15 @@ export function stuckSave(host: ChatHost): void {
   void host.save();
 }
 
-/** Gives a new task all of that part. Its message takes it along to the disk. */
+/**
+ * Gives a new task its full budget for the judge of silence and for restarts. Its message takes that along to the disk.
+ */
 export function stuckReset(host: ChatHost): void {
   set(host, 0, 0, false);
   keep(host);
 }
 
-/** Gives a new task all that one may spend, on automatic turns and other accounts, too. */
+/** Gives a new task its full budget for all that goes on by itself, automatic turns and other accounts included. */
 export function renewBudget(host: ChatHost): void {
   stuckReset(host);
   Object.assign(host.panel, { _autoChain: 0, _contDirs: null, _cuentasProbadas: 0, _cuentasSinSesion: null });

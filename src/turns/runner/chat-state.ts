@@ -5,8 +5,8 @@ import { lastIsUnanswered, tareaCortada } from '../../conversations/unanswered.t
 import type { Parts } from './parts.ts';
 
 /**
- * Every save compares the whole chat with what the store has. With so many messages, doing it more than once in one go
- * keeps the page still for longer than a user overlooks.
+ * Whether a chat is so long that the page should not save it more than once in one go. Every save compares the whole
+ * chat with what the store has, and the user would notice the pause.
  */
 export const isVeryLong = (history: readonly ChatMessage[]) => history.length > 5000;
 

@@ -19,7 +19,7 @@ import { createStops } from './stops/index.ts';
 import { createWatches } from './watches/index.ts';
 import { createWeb } from './web.ts';
 
-/** Starts nothing and reads nothing. */
+/** Makes all parts of the runner. Starts nothing and reads nothing. */
 export function createRunner(ports: RunnerPorts): Parts {
   const parts = {} as Parts;
   return Object.assign(parts, {

@@ -25,7 +25,7 @@ function smallStorage() {
   return { room, storage: { ...storage, setItem: storing } };
 }
 
-/** With cards that nobody else works on, and the real judgement of replies. */
+/** A manager's chat with cards that nobody else works on, and the real judgement of replies. */
 function openManager(cardIds: string[] = [], runner: Scripted = {}) {
   const cards = cardIds.map((id) => card(id, { agentConvId: '' }));
   const opened = openCards([...cards, card('other', { agentConvId: 'a1' })], {

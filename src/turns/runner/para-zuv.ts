@@ -3,7 +3,10 @@ import type { LiveChat } from '../../conversations/live/chat.ts';
 import { PROVIDER } from './failures/steps.ts';
 import { NO_ANSWER } from './replies/composing.ts';
 
-/** The first ones would say the same thing twice if they were put together from the others. */
+/**
+ * What stands in a note, and what the manager says in its place. The first two would say the same thing twice if they
+ * were put together from the others.
+ */
 const WORDS: [note: string, said: string][] = [
   [NO_ANSWER, '⚠ Terminé sin escribir respuesta — la tarea NO está confirmada. Reenvíamela y la respondo de verdad.'],
   [PROVIDER, 'error del proveedor. Lo reintento solo cada pocos minutos.'],
@@ -18,6 +21,6 @@ const WORDS: [note: string, said: string][] = [
 export const paraZuv = (note: string): string =>
   WORDS.reduce((text, [before, after]) => text.replaceAll(before, after), note);
 
-/** An agent's chat has one on the board, for the cards that its turn carries. */
+/** The note as the chat shows it. An agent's chat has a ▶ on the board, for the cards that its turn carries. */
 export const paraChat = ({ _turnTaskCards }: LiveChat, note: string): string =>
   _turnTaskCards?.size || !note.includes('▶') ? note : paraZuv(note);

@@ -17,7 +17,7 @@ import type { FailedTurn, LeftTurn, RanTurn } from '../records.ts';
 export interface Stops extends StopGate {
   /** True once the stop is on disk. */
   markUserStoppedDurably(host: ChatHost): Promise<boolean>;
-  /** In memory. False when a recovery copy could not be put back: then the stop stays. */
+  /** Lifts the stop, in memory. False when a recovery copy could not be put back: then the stop stays. */
   clearUserStopped(host: ChatHost): boolean;
   clearUserStoppedDurably(host: ChatHost): Promise<boolean>;
   /** Puts what a turn could not save back into its chat. Throws when that fails. */
@@ -35,19 +35,21 @@ export interface Delivery {
   attachments?: Attachment[];
   kbCard?: string | null;
   kbCardSnap?: ChatMessage['kbCardSnap'];
-  /** For an agent's message: it is the n-th in a row since a word of the user or a card. */
+  /** The number of an agent's message in the row of such messages since a word of the user or a card. */
   relays?: number;
-  /** The user wrote it on the phone: it is a task like one from the composer, which it leaves alone. */
+  /**
+   * What marks a message that the user wrote on the phone. It is a task like one from the composer, whose draft stays.
+   */
   phone?: Pick<ChatMessage, '_tg' | '_tgUpdateId' | '_tgGen' | '_tgTold'>;
   /** Whether it may still go; asked after every wait. */
   guard?: (() => boolean) | null;
-  /** The chat has got it, and a new chat its name. No turn has begun on it yet. */
+  /** Called when the chat has got it, and a new chat its name. No turn has begun on it yet. */
   entered?: (() => void) | null;
 }
 
 /**
- * "not_ready": the chat is opening, or a file is still on its way into the composer. "not_stored": its storage is full. In
- * both cases the composer keeps the user's words.
+ * "not_ready": the chat is opening, or a file is still on its way into the composer. "not_stored": its storage is full.
+ * In both cases the composer keeps the user's words.
  */
 export type SendRefusal =
   'folder_blocked' | 'delivery_claim_lost' | 'empty' | 'user_stopped' | 'not_ready' | 'not_stored';
@@ -63,9 +65,9 @@ export type QueueCommit =
   | { ok: false; conflict?: true; stopped?: true; recovery?: true };
 
 export interface Queue {
-  /** Without a delivery it is the user's own message, from the composer. */
+  /** Sends the delivery; without one, what the user has in the composer. */
   sendMessage(host: ChatHost, delivery?: Delivery): Promise<SendResult>;
-  /** One after another for each chat. Never touches the user's draft. */
+  /** Delivers messages of the application, one after another in each chat. Never touches the user's draft. */
   sendInjectedMessage(host: ChatHost, text: string, options?: Omit<Delivery, 'text'>): Promise<SendResult>;
   /** Starts the next task of an idle chat; true when a turn began. */
   panelDrainOne(host: ChatHost): Promise<boolean>;
@@ -88,7 +90,7 @@ export interface Runs extends TurnStarter {
   takeUp(host: ChatHost, left: LeftTurn): boolean;
   /** How many turns are between their answer and their end. */
   finalizing(): number;
-  /** For whoever ends a turn in place of its runner. */
+  /** Counts a turn as ended, for whoever ends it in place of its runner. */
   countEnded(): void;
 }
 
@@ -99,12 +101,12 @@ export interface Runs extends TurnStarter {
 export type Ending = 'over' | 'closing' | 'stored';
 
 export interface Replies {
-  /** An answer that came to its end, or to a stop. */
+  /** Decides what becomes of an answer that came to its end or to a stop, and does it. */
   handle(turn: ChatTurn, answer: RanTurn): Promise<Ending>;
 }
 
 export interface Failures {
-  /** Decides what becomes of the task, and does it. */
+  /** Decides what becomes of the task after a failure, and does it. */
   handle(turn: ChatTurn, answer: FailedTurn): Ending | Promise<Ending>;
   /**
    * True when it has taken on to resume the task after a growing wait. With a `reason`, the history tells of it from
@@ -115,7 +117,7 @@ export interface Failures {
   cierraTurnoConNota(host: ChatHost, answer: TurnEffects & Pick<FailedTurn, 'lasting'>, note: string): void;
   /** Tells the next attempt what this one did. */
   conLoHecho(host: ChatHost, answer: TurnEffects): void;
-  /** From now on cut tasks go on as soon as a lost connection is back. */
+  /** Has cut tasks go on as soon as a lost connection is back, from now on. */
   start(): void;
 }
 
@@ -130,11 +132,11 @@ export interface Web {
 export interface Limits {
   /** Parks the chat's model, for `exhaustMs` or half an hour. No model is ever changed. */
   autoSwitchModel(host: ChatHost, options?: { exhaustMs?: number | null }): void;
-  /** One notice in the manager's chat for each episode of a limit. */
+  /** Tells of a limit in the manager's chat, once for each episode. */
   postUsageNotice(body: string, model?: ModelId): void;
   houseAccountLine(model?: ModelId): string;
   isModelExhausted(id: ModelId): boolean;
-  /** The user picked the model. */
+  /** Ends the park of a model, as when the user picks it. */
   unparkModel(id: ModelId): void;
   parkCappedFromUsage(usage: UsageSnapshot): void;
   resumeTokenWaiters(force: boolean): void;
@@ -143,9 +145,9 @@ export interface Limits {
 }
 
 export interface Engines {
-  /** For an engine that is too old for the model: updates it and tries again, or closes the turn. */
+  /** Updates an engine that is too old for the model and tries again, or closes the turn. */
   manejaMotorViejo(host: ChatHost, answer: FailedTurn): Promise<void>;
-  /** For a model that the provider calls invalid: one more try, or a closing note. */
+  /** Tries a model that the provider calls invalid once more, or closes the turn with a note. */
   handleInvalidModel(host: ChatHost, answer: FailedTurn): Promise<void>;
   /** The sentence for a lost sign-in, with how to go on. */
   textoDeSesion(answer: FailedTurn): string;
@@ -154,7 +156,7 @@ export interface Engines {
 export interface Resume {
   /** Picks up the interrupted task of a chat that was just loaded. `isAtStart`: the start of the page has cut it. */
   maybeResume(host: ChatHost, isAtStart?: boolean): void;
-  /** A number when a chat that ended on an error can go on, "unsafe" when its attempt had acted. */
+  /** Whether a chat that ended on an error can go on: a number when it can, "unsafe" when its attempt had acted. */
   resumableAfterError(host: ChatHost): number | 'unsafe' | undefined;
   continueAfterError(host: ChatHost): void;
   /** Gives replies back what was left on their cards alone; answers how many. */
@@ -164,14 +166,14 @@ export interface Resume {
 export interface Watches {
   /** The turn was given up for lost, so an answer that still comes counts for nothing. */
   isSettled(reqId: string): boolean;
-  /** The computer sleeps once nobody works. */
+  /** Puts the computer to sleep once nobody works. */
   sleepWhenIdle(): void;
   start(): void;
 }
 
 /** Turns that an earlier page, or an earlier run of the application, left without storing their end. */
 export interface LeftTurns {
-  /** Before any chat is loaded. */
+  /** Asks the engine for them. Comes before any chat is loaded. */
   load(): Promise<void>;
   /** The chat's turn is still there, and it has no panel yet that has taken it up. */
   isWaiting(convId: string): boolean;
@@ -187,16 +189,16 @@ export interface LeftTurns {
 export interface Newcomers {
   /** What was begun here may go on by itself, all else once the user has let it in. */
   mayGoOn(kind: 'chat' | 'card', id: string): boolean;
-  /** From now on it is the user's own, also after a restart. */
+  /** Makes the chat the user's own, also after a restart. */
   beginChat(host: ChatHost): void;
   beginCards(ids: readonly string[]): void;
   /** The chat has such a task. It counts as stopped. */
   holds(host: ChatHost): boolean;
   /** The user goes on in the chat: only a "continue" takes up what had come there, apart from `kept`. */
   takeUp(host: ChatHost, kept?: QueueEntry): void;
-  /** For one that was just loaded. If so, it says why, and goes on once the data root is let in. */
+  /** Whether a chat that was just loaded has to rest. If so, it says why, and goes on once the data root is let in. */
   mustRest(host: ChatHost): boolean;
-  /** Before the first workspace is met. */
+  /** Has the user asked about these tasks, too. Comes before the first workspace is met. */
   start(): void;
 }
 

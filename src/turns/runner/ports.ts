@@ -15,7 +15,7 @@ export interface Chats {
   all(): ChatHost[];
   /** The manager's, once there is one. */
   manager(): ChatHost | undefined;
-  /** Its workspace's folder, which a shared agent may not work in. */
+  /** The folder of its workspace. An agent that is shared may work in another one. */
   ownFolder(host: ChatHost): string | undefined;
   /** False for a chat in view, while the folder of its workspace is not there. */
   hasWorkspaceFolder(host: ChatHost): boolean;
@@ -23,24 +23,23 @@ export interface Chats {
   hasRunFolder(host: ChatHost): Promise<boolean>;
   /** A file that was pasted into its composer is still being copied. */
   isPasting(host: ChatHost): boolean;
-  /** Every stored one. Undefined before the index has come. */
+  /** Every stored chat. Undefined before the index has come. */
   index(): readonly ConversationIndexEntry[] | undefined;
-  /** For a stored chat that no panel has. True once that is on disk. */
+  /** Changes a stored chat that no panel has. True once that is on disk. */
   saveClosed(patch: ConversationPatch): Promise<boolean>;
   /** The chats whose reply is being applied. A reopen reads the stored history only after that. */
   readonly _convFinalizing: Map<string, Promise<unknown>>;
 }
 
 export interface Models {
-  /** The application's. */
   appModel(): ModelId;
-  /** Once it is certain that somebody is signed in to its house. */
+  /** Resolves once it is certain that somebody is signed in to that model's house. */
   appModelSettled(): Promise<unknown>;
-  /** As the user knows it. */
+  /** The model's name, as the user knows it. */
   displayName(model: ModelId): string;
   /** The judge of stuck turns: the model for small jobs, else the application's best. */
   judge(): { model: ModelId; isSmall: boolean };
-  /** Those of the Claude house, with their names. */
+  /** The models of the Claude house, with their names. */
   claudeModels(): { id: ModelId; name: string }[];
   /** The e-mail of a house's sign-in; empty when unknown. */
   emailOf(house: HouseId): string;
@@ -66,29 +65,29 @@ export interface RunnerPorts extends OutcomePorts {
   cardClaims: CardClaims;
   /** What a reply may do, row by row: their order is that of the effects. */
   directives: readonly Directive[];
-  /** Null for a chat that is not shared. */
+  /** The share of a chat; null for one that is not shared. */
   shareOf(convId: string | null): object | null;
   /**
    * What holds in a received chat in place of this user's own prompt and rules; null as long as he has not agreed.
    * He is asked for as long as `mayAsk` says so, and the answer waits for his.
    */
   ownersWords(convId: string | null, mayAsk: () => boolean): Promise<OwnersWords | null>;
-  /** Once there is sharing: takes what is new in shared chats to the other side. */
+  /** Takes what is new in shared chats to the other side. */
   shareSyncNow?(): unknown;
-  /** Once there is Telegram: a turn of the chat is over. Another may have begun, but none that waits behind it. */
+  /** Tells the phone that a turn of the chat is over. Another may have begun, but none that waits behind it. */
   turnOver?(host: ChatHost): void;
-  /** Sends of the chat only what the store lacks. Rejects when the call itself fails. */
+  /** Sends a turn to the engine, with only what the store lacks of its chat. Rejects when the call itself fails. */
   requestTurn(request: TurnRequest): Promise<TurnAnswer>;
   toast(text: string, ms?: number): void;
   logError(what: string, failure: unknown): void;
-  /** Once there are loops: whether a pass of one is under way. */
+  /** Whether a pass of a loop is under way. */
   isLoopRunning?(): boolean;
-  /** The sign on the page and in the tray that agents work. */
+  /** Shows on the page and in the tray whether agents work. */
   showWorking(isWorking: boolean): void;
-  /** On the next frame that the user sees. */
+  /** Runs something on the next frame that the user sees. */
   onNextFrame(run: () => void): void;
   /** The browser version, where an earlier start may have left work that the user has to review. */
   isWeb: boolean;
-  /** When the system has a connection again. */
+  /** Runs something whenever the system has a connection again. */
   onOnline(run: () => void): void;
 }

@@ -3,7 +3,7 @@ import { providerForModel } from '../../accounts/providers.ts';
 import type { ModelId } from '../../accounts/records.ts';
 import * as words from './words.ts';
 
-/** The other houses always work alone. */
+/** The houses whose turn may become one of two models. The others always work alone. */
 const MAY_FORK = ['claude', 'codex', 'grok'];
 
 export const isOnClaude = (model: ModelId | undefined): boolean => !model || model.startsWith('claude');
@@ -47,7 +47,10 @@ function namesBothOrdered(text: string): boolean {
   });
 }
 
-/** A negation reaches to the end of its clause, unless it fell on Claude and a new order has begun since. */
+/**
+ * Whether a clause refuses ChatGPT. A negation reaches to the end of its clause, unless it fell on Claude and a new
+ * order has begun since.
+ */
 function negatesGpt(clause: string): boolean {
   let negation: 'none' | 'open' | 'onClaude' = 'none';
   for (const [, negates, namesClaude, orders] of clause.matchAll(words.CLAUSE_WORDS)) {
@@ -73,5 +76,5 @@ export function wantsBoth(message: string, model: ModelId | undefined): boolean 
   return ordered && !excludesForeign(text);
 }
 
-/** Otherwise the two models only answer side by side. */
+/** Whether the two models are to debate. Otherwise they only answer side by side. */
 export const wantsDebate = (message: string): boolean => words.DEBATE.test(message);

@@ -10,7 +10,7 @@ const BLANK = '[^\\S\\n]';
 const ASK = 'use, usa, utiliza, utilices, emplea, consult, consulta, ask, pregunta';
 const RUN = 'run, corre, ejecuta, haz';
 const CLAUDE = 'claude, anthropic, opus, sonnet';
-/** With a hyphen it is as likely the name of a file. */
+/** The names of ChatGPT. "gpt" with a hyphen is as likely the name of a file. */
 const GPT = 'chatgpt, openai, gpt(?!-)';
 const ANY_CLAUDE = `${CLAUDE}, fable`;
 const ANY_GPT = `${GPT}, codex`;
@@ -33,7 +33,7 @@ export const STRONG_VERB = words(`${ASK}, pregúnta\\w*`);
 
 export const COUNCIL = words('council, courtroom, consejo de modelos');
 export const MODEL_NOUN = words(`${MODELS}, ${MODELOS}`);
-/** The first of a pair, and later in its sentence the second. */
+/** Pairs of words that speak of several models: the first, and later in its sentence the second. */
 export const SEVERAL_MODELS = [
   [words('both, several, multiple, two'), words(MODELS)],
   [words(MODELS), words('both, several, multiple, each other')],
@@ -75,7 +75,7 @@ export const GPT_REJECTED = new RegExp(
     `${BLANK}*[?!.,;:—–]+${BLANK}*${NO}[ \\t,]*${anyOf(`${ANY_CLAUDE}, ${ONLY}`)}\\b)`,
 );
 
-/** In any case. The fragments take in every conjugation. */
+/** Words of a debate, in any letter case. The fragments take in every conjugation. */
 export const DEBATE = new RegExp(
   `${whole('discuss, argue, critique, challenge, rebut, against each other, beat each other')}|discut|debat|contra|rebat|critic`,
   'i',

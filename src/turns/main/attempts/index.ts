@@ -26,14 +26,17 @@ export type { AttemptsPorts } from './ports.ts';
 
 export interface Attempts {
   /**
-   * Call it inside the turn's credential scope. With the accounts service off it is one run. With it on, a turn that
-   * did nothing is repeated on a renewed or another account; one that acted is at most resumed in its own session,
-   * and otherwise fails with the flags that tell the page how to go on. A stop is an outcome, never a failure.
+   * Runs a turn; call it inside the turn's credential scope. With the accounts service off it is one run. With it on, a
+   * turn that did nothing is repeated on a renewed or another account; one that acted is at most resumed in its own
+   * session, and otherwise fails with the flags that tell the page how to go on. A stop is an outcome, never a failure.
    */
   cuerpoDelTurno: Road;
 }
 
-/** The budgets of renewals refill with time, so without this a turn of slow attempts could go on for ever. */
+/**
+ * How many attempts may count for nothing. The budgets of renewals refill with time, so without this a turn of slow
+ * attempts could go on for ever.
+ */
 const GIVEN_BACK_MAX = SUBSCRIPTION_ROTATION_MAX;
 
 export function createAttempts(context: MainContext, ports: AttemptsPorts): Attempts {

@@ -18,7 +18,10 @@ export function firstAccount({ ports: { quota }, provider, model, pin, attempted
   return quota.modeloEnCuenta(provider, model, pin) === false ? 0 : pin;
 }
 
-/** Outside the provider's lock, because probing takes seconds. */
+/**
+ * Chooses the account to ask for; 0 leaves it to the service. Runs outside the provider's lock, because probing takes
+ * seconds.
+ */
 async function chooseAccount(series: Series): Promise<number> {
   const { ports, provider, model, attempted, used } = series;
   const knowsBetter =
@@ -48,7 +51,10 @@ async function leaseOrWalk(series: Series, attempt: Attempt): Promise<number> {
   }
 }
 
-/** A service that restarts, or whose accounts are all busy, gets minutes. The user is told after seconds. */
+/**
+ * Does something that the service is needed for, and tells the user after seconds. One that restarts, or whose accounts
+ * are all busy, gets minutes.
+ */
 async function tellingOfTheWait<T>({ context, turn }: Series, work: () => Promise<T>): Promise<T> {
   const tell = (summary: string) => turn.onProgress({ summary, tokens: 0 });
   let isLate = false;
@@ -74,7 +80,7 @@ async function leaseAccount(series: Series, attempt: Attempt): Promise<void> {
   attempt.account = await unlessStopped(series, () => leaseOrWalk(series, attempt));
 }
 
-/** Spends one attempt. When it throws, `attempt` tells how far it got. */
+/** Leases the credential for an attempt, and spends one. When it throws, `attempt` tells how far it got. */
 export async function leaseCredential(series: Series, attempt: Attempt): Promise<void> {
   const { ports, provider, chat } = series;
   series.used++;

@@ -13,7 +13,10 @@ import { type Decision, didSomething, type FailedAttempt, type NextAttempt, type
 export interface Loss extends FailedAttempt {
   /** The provider clearly refused this very credential. */
   rejected: boolean;
-  /** True: the credential had reached its expiry. "cred": it had never been refused before. */
+  /**
+   * Why the session may be renewed. True: the credential had reached its expiry. "cred": it had never been refused
+   * before.
+   */
   renewalReason: boolean | 'cred';
 }
 
@@ -35,7 +38,7 @@ function isClearRejection(provider: Provider, failure: TurnFailure): boolean {
   return failure.providerStatus === 401 || CLEAR_REJECTION.test(failure.providerDiagnostic ?? '');
 }
 
-/** The Codex driver writes its own line about a lost session. */
+/** Logs what is known of a lost session, but not for Codex, whose driver writes its own line. */
 export function logLoss({ context, provider }: Series, record: object): void {
   if (provider !== 'codex') anotaDiagSesion(context, { casa: provider, ...record });
 }
@@ -65,7 +68,10 @@ export function failWith(series: Series, loss: Loss, type: SubscriptionSentenceT
   return { fail: Object.assign(loss.failure, flags, { message, sesionSuscripcion: true }) };
 }
 
-/** A turn that acted is never repeated here: it fails with flags by which the page continues it in a new one. */
+/**
+ * Goes on with the next attempt, here only for a turn that did nothing. One that acted fails with flags by which the
+ * page continues it in a new one.
+ */
 export function goOn(
   series: Series,
   loss: Loss,

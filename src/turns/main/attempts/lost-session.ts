@@ -72,7 +72,7 @@ async function followReplacement(series: Series, loss: Loss): Promise<Decision |
 
 /** The account that could take over from one that lost its session. */
 interface Relay {
-  /** 0 for none. */
+  /** The account; 0 for none. */
   candidate: number;
   /** The service itself answered. Only then may the user be told that no other account exists. */
   fresh: boolean;
@@ -84,7 +84,7 @@ const PROBES_MAX = 3;
 const SHORTEST_PROBE_MS = 300;
 const SPENT = 100;
 
-/** The first account that still has quota, from `first` on. One without a reading is accepted, since it may have some. */
+/** The first account that still has quota, from `first` on. One without a reading is accepted: it may have some. */
 async function firstWithQuota(series: Series, first: number, next: () => number): Promise<number> {
   const { context, ports, provider, model } = series;
   const { clock } = context.services;
@@ -121,7 +121,10 @@ async function findRelay(series: Series, failing: number): Promise<Relay> {
   return { candidate, fresh, usable };
 }
 
-/** Has a budget of its own, against a service that keeps handing back the account that the agent left. */
+/**
+ * Stands for an account that the service keeps handing back after the agent has left it. Leaving it again has a budget
+ * of its own.
+ */
 const HANDED_BACK = 'devuelta';
 
 /** Whether the session may be renewed. A yes is spent from the agent's budget of renewals. */

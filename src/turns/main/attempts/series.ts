@@ -14,7 +14,7 @@ import type { MainContext } from '../../../bridge/main/context.ts';
 import { hasActed, type Turn, type TurnFailure } from '../turn.ts';
 import type { AttemptsPorts } from './ports.ts';
 
-/** Lives as long as the turn. Account 0 is unknown, or in a request the service's choice. */
+/** What the attempts of a turn share. Account 0 is unknown, or in a request the service's choice. */
 export interface Series {
   readonly context: MainContext;
   readonly ports: AttemptsPorts;
@@ -29,33 +29,33 @@ export interface Series {
   readonly setAsideEarlier: ReadonlySet<string>;
   /** The accounts that are not to be chosen again. */
   readonly attempted: Set<string>;
-  /** Asked for by name. */
+  /** The accounts that were asked for by name. */
   readonly requested: Set<string>;
-  /** Lost their session again after the agent had set them aside. No relay goes back to them. */
+  /** The accounts that lost their session again after the agent had set them aside. No relay goes back to them. */
   readonly lostAgain: Set<string>;
-  /** For each account that the provider called spent, when its limit lifts; 0 where that was not said. */
+  /** When the limit of each account lifts that the provider called spent; 0 where that was not said. */
   readonly liftTimes: number[];
   /** What an account was told that has quota left, but was asked too often. */
   busy?: string;
-  /** Grows with the listing, so that every account gets its try. */
+  /** How many attempts the turn has. It grows with the listing, so that every account gets its try. */
   cap: number;
   used: number;
   givenBack: number;
-  /** An attempt acted, so the next ones only go on in its session. */
+  /** Whether the next attempts only go on in the session of one that acted. */
   resuming: boolean;
   /** Ending all runs leaves no stop mark, only this. */
   waitWasEnded: boolean;
 }
 
-/** Filled in as the attempt gets on. */
+/** What is known of an attempt. It is filled in as the attempt gets on. */
 export interface Attempt {
-  /** The one asked for, and after the lease the one served. */
+  /** The account that was asked for, and after the lease the one that was served. */
   account: number;
   /** No account could be leased. The walk over them has already marked the spent ones. */
   deLease?: true;
   /** The lease brought a credential that the provider has refused twice, so nothing was run. */
   repeated?: true;
-  /** Claude only. */
+  /** The credential that it ran with. Claude only. */
   snapshot?: CredentialSnapshot | null;
 }
 
@@ -106,5 +106,5 @@ export function dropCredential({ ports, provider }: Series): void {
   olvidaCredencial(provider);
 }
 
-/** A failure that does not say otherwise may have acted. */
+/** Whether an attempt may have acted: one whose failure does not say otherwise may have. */
 export const didSomething = (effects: RunEffects): boolean => effects.safeToReplay !== true || hasActed(effects);

@@ -9,7 +9,7 @@ import { openSeries } from './series.ts';
 
 const SID = '11111111-2222-3333-4444-555555555555';
 const LOST = { providerDiagnostic: 'Not logged in', sesionCaida: true };
-/** It says nothing about the credential itself. */
+/** A failure that says nothing about the credential itself. */
 const lost = fails('Lost', LOST);
 const lostAtWork = fails('Lost', { ...LOST, ...ACTED });
 const revoked = (flags?: FailureFlags) => fails('Revoked', { providerStatus: 401, ...flags });

@@ -18,12 +18,15 @@ import { unlessStopped } from './stop.ts';
 
 const TRYING_ANOTHER = 'Trying another subscription account…';
 
-/** Throttling and a model at capacity hit every account alike, so they mark none. */
+/**
+ * Marks the account if it is spent, and answers whether it did. Throttling and a model at capacity hit every account
+ * alike, so they mark none.
+ */
 function markIfSpent({ ports, provider, model }: Series, { failure, account, deLease }: FailedAttempt): boolean {
   return !deLease && quotaVerdict(failure, { claro: true }) && ports.quota.anotaSaturada(provider, account, model);
 }
 
-/** What is learnt of the account, and kept for the sentence in case that none is left. */
+/** Notes what the failure tells of the account, for the sentence in case that none is left. */
 function noteReason(series: Series, { failure, account, deLease }: FailedAttempt): void {
   const { context, ports, provider, model } = series;
   const said = `${failure.message} ${failure.providerDiagnostic ?? ''}`;
@@ -37,7 +40,10 @@ function noteReason(series: Series, { failure, account, deLease }: FailedAttempt
   }
 }
 
-/** An account that is only busy counts first: it is free again sooner than a spent one. */
+/**
+ * The sentence for a turn that no account serves. One that is only busy counts first: it is free again sooner than a
+ * spent one.
+ */
 export function whyNoneServes({ ports, provider, busy, liftTimes }: Series, last: TurnFailure): string {
   if (busy || liftTimes.length === 0) return busy || last.message;
   const known = liftTimes.filter(Boolean);
@@ -96,7 +102,7 @@ async function rotate(series: Series, failed: FailedAttempt): Promise<Decision> 
   return { fail: noAccountLeft(series, listing, failed.failure) };
 }
 
-/** Any failure that is not one of quota ends the turn as it is. */
+/** Decides about a turn whose account may be spent. Any failure that is not one of quota ends it as it is. */
 export async function leaveSpentAccount(series: Series, failed: FailedAttempt): Promise<Decision> {
   const { failure } = failed;
   if (quotaRotationAllowed(failure)) return rotate(series, failed);

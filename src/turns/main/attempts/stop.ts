@@ -6,12 +6,18 @@ import { didSomething, type Series } from './series.ts';
 
 export const isStopped = ({ turn, waitWasEnded }: Series): boolean => waitWasEnded || turnoCancelado(turn.reqId);
 
-/** What it throws only unwinds the steps: the loop asks `isStopped` and answers `stoppedOutcome`. */
+/**
+ * Throws when the turn was stopped. That only unwinds the steps: the loop asks `isStopped` and answers
+ * `stoppedOutcome`.
+ */
 export function endIfStopped(series: Series): void {
   if (isStopped(series)) throw Object.assign(new Error('stopped'), { safeToReplay: true, zuvParado: true });
 }
 
-/** A stop or a quit ends the wait at once. The work goes on unheard, and its scope by then refuses any lease. */
+/**
+ * Waits for the work; a stop or a quit ends the wait at once. The work goes on unheard, and its scope by then refuses
+ * any lease.
+ */
 export async function waitFor(series: Series, running: Promise<unknown>): Promise<void> {
   if (!(await mayGoOnAfter(series.turn.reqId, running))) series.waitWasEnded = true;
 }

@@ -58,7 +58,7 @@ export function createCompaction(context: MainContext, ports: CompactionPorts): 
   const taken = new Set<string>();
   const checks = new WeakMap<CompactionRecord, Check>();
 
-  /** A summary of a history that was since edited, cut or merged covers nothing. */
+  /** What a record still covers. A history that was since edited, cut or merged has lost its summary. */
   async function check({ summary, summarizedCount, sig }: CompactionRecord, start: readonly Spoken[]) {
     if (summarizedCount > start.length) return nothingCovered();
     const prefix = await extendPrefix(clock, emptyPrefix(), start);

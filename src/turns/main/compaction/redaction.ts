@@ -4,7 +4,7 @@
 const GONE = '[REDACTED]';
 const LONG_RUN_MIN = 40;
 
-/** It also matches a block that never ends, to be done with the rest of the text in one pass. */
+/** Finds a private key, also one that never ends, to be done with the rest of the text in one pass. */
 const PEM_BLOCK = /-----BEGIN [^-]+-----[\s\S]*?(?:(-----END [^-]+-----)|$)/g;
 const BEARER = /\b(authorization|auth)\s*:\s*bearer\s+\S+/gi;
 const NAMED_VALUE =
@@ -12,7 +12,7 @@ const NAMED_VALUE =
 // "x{39}x*" in place of "x{39,}", which takes stack for every character.
 const LONG_RUN = /\b(\w[\w+/-]{39}[\w+/-]*)={0,2}/g;
 
-/** A run ends at its last word boundary. Asking the pattern for that would have it go back over the run. */
+/** Takes out a run up to its last word boundary. Asking the pattern for that would have it go back over the run. */
 function withoutLongRun(found: string, run: string): string {
   let end = run.length;
   while ('+/-'.includes(run.charAt(end - 1))) end--;

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { nextSlice } from './slice.ts';
 
-/** Each length is that of "User: " and the content. */
+/** The lengths are those of "User: " and the content. */
 it.each<[string, number[], number, number[]]>([
   ['waits for 24,000 characters', [23_999, 41_000], 0, []],
   ['takes 24,000', [24_000, 41_000], 0, [24_000]],

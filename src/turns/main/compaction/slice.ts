@@ -2,7 +2,7 @@ import { type Spoken, serializedLength, sizeOf } from '../../transcript.ts';
 
 /** How many characters of the newest messages always stay word for word. */
 const TAIL_CHARS = 40_000;
-/** Less is not worth a call. */
+/** How many new characters are worth a call. */
 const MIN_NEW = 24_000;
 const MAX_CHUNK = 80_000;
 

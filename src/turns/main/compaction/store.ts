@@ -14,7 +14,7 @@ const FILE_CAP = 8 * MiB;
 export const SUMMARY_MAX = 16_000;
 
 export interface Summary {
-  /** Never empty. */
+  /** The text, never empty. */
   summary: string;
   /** How many messages, from the first, it covers. */
   summarizedCount: number;
@@ -27,7 +27,7 @@ export interface CompactionRecord extends Summary {
   updatedAt: number;
 }
 
-/** None of these throws. A record is replaced, never changed. */
+/** The stored summaries. Nothing here throws. A record is replaced, never changed. */
 export interface CompactionStore extends ChatThreads<CompactionRecord> {
   get(convId: string): CompactionRecord | undefined;
 }

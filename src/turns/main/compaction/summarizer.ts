@@ -26,14 +26,17 @@ export interface SummarizerPorts extends UnqueuedPorts {
 }
 
 export interface SummarizerJob {
-  /** Empty when there is none yet. */
+  /** The summary so far; empty when there is none yet. */
   summary: string;
   slice: readonly Spoken[];
   model: ModelId;
   folder: string;
 }
 
-/** A message that the model refuses as too long would be offered again at every turn, and the summary never pass it. */
+/**
+ * The messages as the summarizer reads them, without the middle of a very long one. If the model refused one as too
+ * long, it would be offered again at every turn, and the summary never pass it.
+ */
 function materialOf(slice: readonly Spoken[]): string {
   // Before the cut, which could part a secret from what gives it away.
   const text = redactSecretsForCompaction(serialize(slice));
@@ -78,7 +81,10 @@ function summaryIn(output: string): string {
   return withoutMentions(redactSecretsForCompaction(text)).slice(0, SUMMARY_MAX);
 }
 
-/** Starts its child at once, and rejects when it cannot. The empty text when the run gave no summary. */
+/**
+ * Folds messages into a summary. Starts its child at once, and rejects when it cannot. The empty text when the run gave
+ * no summary.
+ */
 export async function summarize(context: MainContext, ports: SummarizerPorts, job: SummarizerJob): Promise<string> {
   const child = startUnqueued(context, ports, summarizerArgs(ports.effort, job.model), job.folder || undefined);
   const stop = () => ports.processes.segadoInmediato(child);

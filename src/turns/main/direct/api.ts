@@ -16,7 +16,10 @@ const HALF_A_CHARACTER = /\p{Surrogate}/gu;
 
 export const textBlock = (text: string) => ({ type: 'text', text });
 
-/** Cutting a text to a length can split an emoji, and the API refuses the whole request for that. */
+/**
+ * Replaces half characters. Cutting a text to a length can split an emoji, and the API refuses the whole request for
+ * that.
+ */
 const wellFormed = (_key: string, value: unknown) =>
   typeof value === 'string' ? value.replace(HALF_A_CHARACTER, '\ufffd') : value;
 

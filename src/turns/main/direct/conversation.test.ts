@@ -7,7 +7,7 @@ import { openingConversation } from './conversation.ts';
 const user = (content: unknown) => ({ role: 'user', content });
 const agent = (content: unknown) => ({ role: 'assistant', content });
 const note = (content: unknown) => ({ ...user(content), _system: true });
-/** It drives a turn, and is no order. */
+/** A message that drives a turn, and is no order. */
 const hidden = (content: unknown) => ({ ...user(content), _hidden: true });
 
 const HUGE = 'x'.repeat(240_001);

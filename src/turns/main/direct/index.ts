@@ -8,7 +8,7 @@ import { createTools } from './tools/index.ts';
 export type { DirectPorts };
 
 export interface DirectRoad {
-  /** For an OAuth session, and never for a pass that must not write. The caller starts the worked-time clock. */
+  /** Runs a turn of an OAuth session, and never a pass that must not write. The caller starts the worked-time clock. */
   runTurnAnthropic: Road;
 }
 

@@ -28,7 +28,7 @@ const VAULT =
   'credential. Never use them on your own initiative, and do not offer them. When the user names no project, the ' +
   'project is "general".';
 
-/** The two paths stand as they are: a folder may bear the product's short name. */
+/** What the agent is told. The two paths stand as they are: a folder may bear the product's short name. */
 export function systemPrompt(texts: InstructionTexts, home: string, folder: string): string {
   const named = (...parts: string[]) => parts.map(canonicalProductText).join(' ');
   return [

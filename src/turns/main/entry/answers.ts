@@ -43,7 +43,7 @@ function replayVerdict(failure: TurnFailure): boolean | undefined {
   return mayHaveActed(failure) ? false : failure.safeToReplay;
 }
 
-/** The page takes these words for a spent plan, and would wait for its renewal. */
+/** The words that the page takes for a spent plan, whose renewal it would wait for. */
 const NAMES_A_RATE_LIMIT = /rate.?limit/i;
 
 function sentenceOf(failure: TurnFailure): string {

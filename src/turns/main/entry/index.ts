@@ -18,7 +18,7 @@ const PAGE_GONE = 'la ventana empezó de nuevo';
 
 export interface Entry {
   register(): void;
-  /** For the purge of a workspace. */
+  /** The folders in which turns work, for the purge of a workspace. */
   turnFolders: TurnFolders;
   endDeleted: LeftTurns['endDeleted'];
 }
@@ -46,7 +46,7 @@ export function createEntry(context: MainContext, ports: EntryPorts): Entry {
     forgetSession: ports.continuation.forgetSession,
   });
 
-  /** A new page knows nothing of the passes of earlier ones, and would begin its own beside them. */
+  /** Ends the passes of earlier pages. A new one knows nothing of them, and would begin its own beside them. */
   function endPasses(): void {
     const gates = [...procRegistry.keys()].filter((key) => key.startsWith('loopgate'));
     for (const reqId of [...live.ofPasses(), ...gates]) abort(reqId, PAGE_GONE);

@@ -15,7 +15,7 @@ const RAN: RanTurn = { ok: true, text: 'Hecho', tokens: 0, trabajadoMs: 0, actio
 const STOPPED: RanTurn = { ...RAN, text: '', aborted: true, actions: ['Editing a.ts'] };
 const FAILED: FailedTurn = { ok: false, error: 'Caído', actions: ['Editing a.ts'] };
 
-/** A further start in the same context is one of the application. */
+/** Starts the application; a further start in the same context is one after a restart. */
 function start(context = testContext()) {
   const state = { quitting: false };
   const dead = new Set<string>();
@@ -31,7 +31,7 @@ function start(context = testContext()) {
   });
   const seen: [reqId: string, answer: TurnAnswer][] = [];
 
-  /** Its page sees the answer, if it gets one. */
+  /** Asks for a turn, whose page sees the answer, if it gets one. */
   function ask(reqId: string, convId = 'c', text = 'Hola') {
     const turn = turnOf({ reqId, convId, messages: historyOf(text) });
     const answering = new Promise<TurnAnswer>((resolve) => void ends.set(reqId, resolve));

@@ -22,22 +22,25 @@ export interface LeftTurnsPorts {
   isDead(convId: string): boolean;
   isQuitting(): boolean;
   abort(reqId: string, reason: string): void;
-  /** A repeated request then begins anew. */
+  /** Forgets a request's session, so that the request begins anew when it is repeated. */
   forgetSession(reqId: string): void;
 }
 
 export interface LeftTurns {
-  /** Answers as `run` does, except for a turn that a quit cuts: its page never hears, and the next one finds it. */
+  /**
+   * Runs a turn and keeps it. Answers as `run` does, except for a turn that a quit cuts: its page never hears, and the
+   * next one finds it.
+   */
   keep(turn: Turn, run: () => Promise<TurnAnswer>): Promise<TurnAnswer>;
   hear(reqId: string, progress: RunProgress): void;
   /** What this very turn had done before a restart cut it. */
   doneBefore(reqId: string | undefined): string[];
   /**
-   * For a chat's new turn, which never works beside an earlier one: ends what no page listens to. Tells what that had
-   * done; nothing when the page knows all of the chat's turns.
+   * Ends what no page listens to in a chat that begins a new turn: that never works beside an earlier one. Tells what
+   * the earlier ones had done; nothing when the page knows all of the chat's turns.
    */
   endEarlier(turn: Turn): Promise<string[]> | undefined;
-  /** For a page that has just begun: whatever is here is from before it. */
+  /** The turns that a page finds when it has just begun: whatever is here is from before it. */
   list(): LeftTurn[];
   answerOf(reqId: string): Promise<TurnAnswer> | null;
   forget(reqId: string): void;
@@ -62,7 +65,10 @@ interface KeptTurn {
  */
 const isOfChat = ({ reqId = '', convId = '' }: Turn) => /^[^_]+$/.test(reqId) && /^[^:]+$/.test(convId);
 
-/** Whether an agent wrote a directive or read it first is known from the program that told of it first. */
+/**
+ * The known hashes with those that are new. Whether an agent wrote a directive or read it first is known from the
+ * program that told of it first.
+ */
 function withFurther(known: string[], told: string[]): string[] {
   const hashOf = (hash: string) => hash.replace(OWN, '');
   const hashes = new Set(known.map(hashOf));
@@ -71,7 +77,7 @@ function withFurther(known: string[], told: string[]): string[] {
 
 export function createLeftTurns(ports: LeftTurnsPorts): LeftTurns {
   const { clock, notes } = ports;
-  /** Oldest first. Read when a page first asks for anything. */
+  /** The kept turns by their request, oldest first. Read when a page first asks for anything. */
   let kept: Map<string, KeptTurn> | undefined;
   /** The last turn of each chat whose agent has read directives. The next ones may go on with the same task. */
   const readers = new Map<string, Pick<KeptTurn, 'note' | 'askedAt'>>();

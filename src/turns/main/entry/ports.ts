@@ -5,7 +5,10 @@ import type { RelojDeTurnos } from '../../worked-time.ts';
 import type { Setting } from '../setting.ts';
 import type { Road } from '../turn.ts';
 
-/** What a turn's agent ordered on the user's Mac ends with the turn. Only the connector knows what an owner is. */
+/**
+ * The connector to the user's Mac. What a turn's agent ordered there ends with the turn. Only the connector knows what
+ * an owner is.
+ */
 export interface MacConnector<Owner = unknown> {
   macRecuerda(reqId: string, convId: string): void;
   /** Whether the reason is one of the user's own stops. */
@@ -16,7 +19,7 @@ export interface MacConnector<Owner = unknown> {
 }
 
 export interface EntryPorts {
-  /** Called inside the turn's scope. */
+  /** Runs the turn. Called inside its scope. */
   cuerpoDelTurno: Road;
   reloj: Pick<RelojDeTurnos, 'trabajo' | 'olvida'>;
   setting: Pick<Setting, 'project'>;
@@ -25,7 +28,9 @@ export interface EntryPorts {
   /** The chat was deleted in this process. */
   isDead(convId: string): boolean;
   mac: MacConnector;
-  /** All messages of a stored chat, of which the page tells only what has changed. Nothing when it has to send them all. */
+  /**
+   * All messages of a stored chat, of which the page tells only what has changed. Nothing when it has to send them all.
+   */
   messagesSince(convId: string, changes: HistoryChanges): ChatMessage[] | undefined;
   /** Drops the Grok provider that was kept for this folder of credentials, if there is one. */
   forgetGrokProvider(folder: string): void;

@@ -46,14 +46,17 @@ export function createSend(context: MainContext, ports: EntryPorts, { live, left
     stamp(reqId, 'T1_backend', { modelo: model ?? '', mensajes: messages.length });
   }
 
-  /** The page knows nothing of an earlier turn that had to end for this one, so only its agent can be told. */
+  /** Tells the agent what an earlier turn had done that had to end for this one. The page knows nothing of it. */
   async function knowingEarlier(turn: Turn): Promise<Turn> {
     const ending = left.endEarlier(turn);
     if (!ending || !(await mayGoOnAfter(turn.reqId, ending))) return turn;
     return withDone(turn, await ending);
   }
 
-  /** A web server may repeat a turn that a restart has cut without a word of it. */
+  /**
+   * Tells the agent what its own turn had done before a restart cut it. A web server may repeat such a turn without a
+   * word of that.
+   */
   function knowingItself(turn: Turn): Turn {
     const done = context.modes.ZUV_ENGINE_RELAY && !repeatsCutTurn(turn.ctxTail) ? left.doneBefore(turn.reqId) : [];
     return done.length > 0 ? withDone(turn, done) : turn;
@@ -89,7 +92,7 @@ export function createSend(context: MainContext, ports: EntryPorts, { live, left
     );
   }
 
-  /** What another live request still uses stays until that one ends. */
+  /** Forgets a request that has ended. What another live one still uses stays until that one ends. */
   function forget({ reqId, isOfPass }: LiveRequest): void {
     if (!live.hasTurn(reqId)) {
       attempt(() => ports.slots.releaseEarlyEntry(reqId));
@@ -101,7 +104,7 @@ export function createSend(context: MainContext, ports: EntryPorts, { live, left
     if (isOfPass) attempt(() => ports.continuation.forgetSession(reqId));
   }
 
-  /** An engine has no page that looks for a session at its boot. */
+  /** Whether an engine finds a session: it has no page that looks for one at its boot. */
   const takesOverSession = async () => context.modes.ZUV_ENGINE_RELAY && ports.signIn.hasSession();
 
   /** Runs the turn if it may run, and answers whatever comes of it. */
@@ -135,7 +138,7 @@ export function createSend(context: MainContext, ports: EntryPorts, { live, left
     if (!event.quoted) context.sendToPage('chat:progress', event);
   }
 
-  /** Never rejects. */
+  /** Answers a request. Never rejects. */
   return function send(payload: unknown): Promise<TurnAnswer> {
     const request = recordOf(payload);
     const turn = turnFrom(request, tell);

@@ -20,12 +20,12 @@ const ACTION = /^(?:Running|Editing|Writing|Using|Delegating|Consulting|Opening|
 export interface TurnNote extends Pick<LeftTurn, 'reqId' | 'convId' | 'startedAt' | 'model' | 'actions'> {
   /** The fingerprint of the message that the turn answers. */
   task: string;
-  /** As in `RunProgress`. */
+  /** The hashes of directives, as in `RunProgress`. */
   quoted: string[];
 }
 
 export interface TurnNotes {
-  /** Those of the last start of the application. */
+  /** The notes that the last start of the application left. */
   read(): TurnNote[];
   write(notes: TurnNote[]): void;
 }
@@ -35,7 +35,10 @@ const textsIn = (list: unknown) => (Array.isArray(list) ? list.map(textOf).filte
 export const actionIn = ({ summary = '', label = '' }: RunProgress) =>
   [summary, label].find((told) => ACTION.test(told));
 
-/** The newest that fit, each once, and the mark that there may be more: an agent that is cut had no time to tell. */
+/**
+ * The newest actions that fit, each once, and the mark that there may be more: an agent that is cut had no time to
+ * tell.
+ */
 export function withOpenEnd(actions: readonly string[]): string[] {
   const known = [...new Set(actions)].filter((action) => action !== ACCIONES_INCOMPLETAS);
   let length = 0;
@@ -46,7 +49,7 @@ export function withOpenEnd(actions: readonly string[]): string[] {
   return known.length > 0 ? [...known.slice(tooFar + 1), ACCIONES_INCOMPLETAS] : [];
 }
 
-/** The application's own notes come and go between two tries of one task. */
+/** The message that a turn answers. The application's own notes come and go between two tries of one task. */
 export const taskOf = (messages: readonly ChatMessage[]) =>
   messages.findLast(({ role, _hidden, _system, _shared }) => role === 'user' && !_hidden && !_system && !_shared);
 

@@ -16,8 +16,8 @@ import type { HousesPorts } from './ports.ts';
 import { accountOf, claudeRunOf } from './runs.ts';
 
 /**
- * A skill can run Codex without a command that shows it. Every agent of the computer shares these logs, so they are a
- * hint that Codex ran, and never prove that a review was made.
+ * Tells whether Codex ran, for a skill can run it without a command that shows it. Every agent of the computer shares
+ * these logs, so they are a hint, and never prove that a review was made.
  */
 interface CodexLogWatch {
   /** Whether a log was written since the watch began. Looks once more, unless one was seen. */
@@ -25,7 +25,9 @@ interface CodexLogWatch {
   end(): void;
 }
 
-/** Watches these logs. Nobody waits for the first look: it runs beside the start of the CLI, which takes far longer. */
+/**
+ * Watches Codex' logs. Nobody waits for the first look: it runs beside the start of the CLI, which takes far longer.
+ */
 function watchCodexLogs(clock: Clock, latestMtime: () => Promise<number>): CodexLogWatch {
   const before = latestMtime();
   let seen = false;

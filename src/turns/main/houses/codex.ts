@@ -41,10 +41,13 @@ export function createCodexChains(): InChain {
   };
 }
 
-/** Nobody can tell what was done before a restart, so such a turn never counts as one that did nothing. */
+/**
+ * What is known of a turn that a restart cut: nobody can tell what it had done, so it never counts as one that did
+ * nothing.
+ */
 const CUT_BEFORE: RunEffects = { hadAction: true, safeToReplay: false };
 
-/** Throws the failure of a run that has one. */
+/** The outcome of a run. Throws the failure of one that has failed. */
 function outcomeOf(run: RunResult): TurnOutcome {
   if (!run.error) return { text: '', tokens: 0, ...run, gptRan: true };
   throw turnFailure(run.error, {
@@ -89,7 +92,7 @@ export async function runCodexTurn(
     continuation.codexThreads.arm(convId, { ...owner, ...notes, threadId, messages, text: run.text ?? '', reqId });
   }
 
-  /** The thread holds the system string already. */
+  /** Goes on in a thread. It holds the system string already. */
   const resume = (resumeThread: string, text: string) =>
     ports.codexExec({ ...call, prompt: text, sys: '', resumeThread }).then(asResumed);
 

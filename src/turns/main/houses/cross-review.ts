@@ -52,7 +52,10 @@ function runPass(
   return ports.codexExec({ ...codexRunOf(turn, prompt), ...pass, sys });
 }
 
-/** The finished reply survives whatever happens to the pass, a stop included: it is then marked as not reviewed. */
+/**
+ * Orders the mandated review if it is missing. The finished reply survives whatever happens to that pass, a stop
+ * included: it is then marked as not reviewed.
+ */
 export async function nnEnforce(
   ports: HousesPorts,
   house: ReviewedHouse,

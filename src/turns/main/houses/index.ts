@@ -11,7 +11,7 @@ import type { HousesPorts } from './ports.ts';
 export type { HousesPorts } from './ports.ts';
 
 export interface Houses {
-  /** Call it in the turn's credential scope. On Claude and Codex it also sees to a mandated review. */
+  /** Runs a turn; call it in the turn's credential scope. On Claude and Codex it also sees to a mandated review. */
   run: CliRoad;
 }
 

@@ -11,12 +11,18 @@ import type { HousesPorts } from './ports.ts';
 /** What makes the attempts renew the credential, or move to another account. */
 const LOST_SESSION = { providerStatus: 401, providerDiagnostic: 'session expired' };
 
-/** The menu's own words for it depend on whether the refused sign-in is still stored. */
+/**
+ * What the user reads of a lost sign-in. It names no item of the menu: that depends on whether the refused sign-in is
+ * still stored.
+ */
 const GROK_SIGNED_OUT = 'Grok no acepta tu sesión: conéctalo de nuevo desde el menú Cuentas.';
 
 const LOGGED_FAILURE_LENGTH = 300;
 
-/** A "~" that the agent expanded itself would land inside the application's folder. */
+/**
+ * Tells the agent where the user's home folder is. A "~" that it expanded itself would land inside the application's
+ * folder.
+ */
 const homeSentence = (home: string) =>
   `The user's real home folder is ${home}: use that absolute path whenever the user says ~ or their home. ` +
   "Your own process HOME is a private application folder, never the user's.";

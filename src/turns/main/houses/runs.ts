@@ -5,7 +5,7 @@ import type { ClaudeRun } from '../../../agents/main/claude/index.ts';
 import type { CodexRun } from '../../../agents/main/codex/index.ts';
 import type { Turn, TurnPrompt } from '../turn.ts';
 
-/** 0 without a leased credential. */
+/** The leased account; 0 without a leased credential. */
 export const accountOf = (house: CliHouse): number => Number(credencialDeProveedor(house)?.account_id) || 0;
 
 export function claudeRunOf(turn: Turn, prompt: TurnPrompt): Omit<ClaudeRun, 'prompt'> {
@@ -24,7 +24,7 @@ export function claudeRunOf(turn: Turn, prompt: TurnPrompt): Omit<ClaudeRun, 'pr
   };
 }
 
-/** "chatgpt" names no model: the account chooses the one that it is entitled to. */
+/** What every Codex run is told. "chatgpt" names no model: the account chooses the one that it is entitled to. */
 export function codexRunOf({ reqId, model, onProgress, readOnly }: Turn, prompt: TurnPrompt): Omit<CodexRun, 'prompt'> {
   return { reqId, model: model === 'chatgpt' ? null : model, onProgress, dir: prompt.folder, readOnly: !!readOnly };
 }

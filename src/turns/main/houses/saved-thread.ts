@@ -22,7 +22,7 @@ export function noteDigests({ noteA, noteB, noteC }: TurnPrompt): NoteDigests {
   return { a: sha256hex(noteA), b: sha256hex(noteB), c: sha256hex(noteC) };
 }
 
-/** Null when the thread cannot be continued; the diagnosis log then tells why. */
+/** The messages that the thread lacks. Null when it cannot be continued; the diagnosis log then tells why. */
 export function unseenMessages(
   context: MainContext,
   { convId, messages }: Turn,

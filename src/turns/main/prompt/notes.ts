@@ -94,8 +94,8 @@ const VAULT_TRIGGER =
   /\b(?:api|key|token|secret|password|passwd|login|creden[tc]ial|ssh|deploy|despliegue|server|servidor|vps|vault|oauth|bearer|access[_-]?key)\b|\.env\b|\bcontraseñ\w/i;
 
 /**
- * What the prompt says of the vault. Its values go only into one that may need them; every other gets the names. What the
- * other side of a shared chat says needs none: the reply would take them there.
+ * What the prompt says of the vault. Its values go only into one that may need them; every other gets the names. What
+ * the other side of a shared chat says needs none: the reply would take them there.
  */
 export function vaultBlock(
   vault: VaultListings,

@@ -1,5 +1,5 @@
-// What the turn works on, in the words in which it was asked for. They reach the agent whole, however long ago they were
-// written and whatever the conversation was cut down to.
+// What the turn works on, in the words in which it was asked for. They reach the agent whole, however long ago they
+// were written and whatever the conversation was cut down to.
 import { saysFull } from '../../../accounts/failures/refusals.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
 import { isNamed, isVisible } from '../../../outcome/tasks/kinds.ts';
@@ -64,8 +64,8 @@ const tooLong = (length: number) =>
   'Guarda el texto en un archivo, adjúntalo y escribe solo lo que hay que hacer con él.';
 
 /**
- * A task is sent whole, however long: any part of it may say what must not be done. So one that fits no prompt ends its
- * turn, and the user reads why.
+ * Tells the user of a task that fits no prompt. It is sent whole, however long, since any part of it may say what must
+ * not be done, and so it ends its turn.
  */
 export function tellIfTooLong(failure: TurnFailure, turn: Turn): TurnFailure {
   const said = `${failure.providerDiagnostic ?? ''} ${failure.message}`;

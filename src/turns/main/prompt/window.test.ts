@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { historyOf } from '../../../../test/turns.ts';
 import { createWindows } from './window.ts';
 
-/** Each counts 10,000 and begins with its own place. */
+/** Messages that count 10,000 each and begin with their place. */
 const longHistory = (length: number) => historyOf(...Array.from({ length }, (_, at) => `${at} `.padEnd(9988, '.')));
 
 const startOf = (window: { content: string }[]) => Number.parseInt(window[0]?.content ?? '', 10);

@@ -14,7 +14,7 @@ const MOST_CHATS = 500;
 
 type Messages = readonly ChatMessage[];
 
-/** `openTask` is sent in any case, and may take some of the room. */
+/** The messages that a prompt holds. `openTask` is sent in any case, and may take some of the room. */
 export type WindowOf = (convId: string | undefined, messages: Messages, openTask?: Messages) => ChatMessage[];
 
 function stretchedTo(start: string | undefined, messages: Messages, limit: number): ChatMessage[] | undefined {

@@ -10,14 +10,14 @@ import type { Round, Side } from './sides.ts';
 export interface Calls {
   /** The side's reply, or a text that says why there is none. Never rejects. */
   ask(side: Side, round: Round, note: string): Promise<string>;
-  /** Empty when it failed. It can change nothing, so all that counts of it is a stop. */
+  /** The side's conclusion; empty when it failed. It can change nothing, so all that counts of it is a stop. */
   synthesise(side: Side, note: string): Promise<string>;
   hasOutput(side: Side): boolean;
   /** The names of the models that are at work or have answered: never of one that only failed. */
   involved(): string[];
   isStopped(): boolean;
   stopped(): TurnOutcome;
-  /** Throws when the system cut a call and nobody has answered. */
+  /** The end of the turn with this text. Throws when the system cut a call and nobody has answered. */
   answered(text: string): TurnOutcome;
 }
 
@@ -37,7 +37,7 @@ export function createCalls(turn: Turn, sides: readonly Side[], resumed: boolean
   /** Whether a run may have acted; also true of one that was cut before it could tell. */
   let unsafe = false;
   let cut = false;
-  /** Ending all runs leaves no stop mark. */
+  /** Whether a run was stopped: ending all runs leaves no stop mark. */
   let aborted = false;
 
   const involved = () => sides.filter((side) => pending.has(side) || withOutput.has(side)).map(({ name }) => name);

@@ -20,8 +20,8 @@ export interface TwoModels {
   /** The newest message of the user wants both houses, and this turn can have them. */
   applies(turn: Turn): boolean;
   /**
-   * A compare or a debate. A side's failure is a text; it rejects only when the system cut it before any answer, or when
-   * there is no folder to work in.
+   * Runs a compare or a debate. A side's failure is a text; it rejects only when the system cut it before any answer,
+   * or when there is no folder to work in.
    */
   run: CliRoad;
 }

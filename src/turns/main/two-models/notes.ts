@@ -19,7 +19,10 @@ export const openingNote = (other: string): string =>
       'Be concrete and specific.',
   );
 
-/** The round begins in a new session with all tools, which would otherwise take the task for untouched. */
+/**
+ * The note of the second round. That begins in a new session with all tools, which would otherwise take the task for
+ * untouched.
+ */
 export const replyNote = (other: string, opening: string): string =>
   note(
     'Discussion round 2. Both of you have already worked on the task: do not repeat any action of round 1. ' +

@@ -25,7 +25,7 @@ export interface Side {
   run(round: Round, note: string): Promise<RunResult>;
 }
 
-/** The turn tells by itself who is at work. */
+/** Tells only which directives a side has read. The turn tells by itself who is at work. */
 const quotedOnly =
   ({ onProgress }: Turn) =>
   ({ tokens, quoted }: RunProgress) =>

@@ -14,7 +14,7 @@ type Reply = string | RunResult | Error | (() => RunResult);
 
 interface Scene {
   turn?: Partial<Turn>;
-  /** For one call each; after them the house says nothing. */
+  /** The house's answers, for one call each; after them it says nothing. */
   claude?: Reply[];
   gpt?: Reply[];
   selection?: Partial<ModelSelection>;

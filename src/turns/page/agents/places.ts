@@ -23,7 +23,7 @@ import type { Workspace } from '../../../workspaces/records.ts';
 import { outside } from '../outside.ts';
 import { isOccupied, quietly } from './user.ts';
 
-/** For how long new panels wait for each other, after a first one that has its place at once. */
+/** How long new panels wait for each other, after a first one that has its place at once. */
 const GATHERING_MS = 2000;
 
 let isGathering = false;
@@ -63,7 +63,7 @@ export function panelsBeside(panel: ChatPanel): ChatPanel[] {
   return (home && panelsOf(home)) ?? [...chatState.panels];
 }
 
-/** Last in the workspace in view, but not in its grid. */
+/** Makes a panel that is the last in the workspace in view, but not in its grid. */
 function createUnplaced(): ChatPanel {
   workspaceState.wsRebuilding = true;
   try {
@@ -92,7 +92,7 @@ function addOutOfView({ id }: Workspace): ChatPanel {
   return panel;
 }
 
-/** Ends once no panel has come since the last look. */
+/** Lays the grid out for the panels that come meanwhile. Ends once none has come since the last look. */
 function placeLater(): void {
   outside.clock.after(GATHERING_MS, () => {
     isGathering = hasUnplaced;
@@ -129,8 +129,8 @@ const isInFront = (caller: ChatPanel) =>
   viewInFront()?.chat?.() === caller || (areChatsInFront() && chatState.panels.includes(caller));
 
 /**
- * Where the user has this agent in front and does nothing else, the view goes along to the one that it orders. Not for a
- * turn that the application has begun.
+ * Takes the view along to the agent that this one orders, where the user has this one in front and does nothing else.
+ * Never for a turn that the application has begun.
  */
 function isLedTo(home: Workspace, caller: ChatPanel): boolean {
   if (caller._autoTurnRun || isOccupied() || !isInFront(caller)) return false;
@@ -138,7 +138,10 @@ function isLedTo(home: Workspace, caller: ChatPanel): boolean {
   return true;
 }
 
-/** A folder's name, which a workspace takes over, may have its accents as signs of their own. No agent writes them so. */
+/**
+ * A name as it is compared. That of a folder, which a workspace takes over, may have its accents as signs of their own,
+ * and no agent writes them so.
+ */
 const keyOf = (name: string) => name.normalize('NFC').trim().toLowerCase();
 
 function workspaceCalled(wished = ''): Workspace | undefined {

@@ -13,7 +13,7 @@ export function isOccupied(): boolean {
   return focused instanceof HTMLInputElement || (focused instanceof HTMLElement && focused.isContentEditable);
 }
 
-/** The focus stays, and so does the chat that the user last used. */
+/** Makes a change that leaves the focus where it is, and the chat that the user last used. */
 export function quietly<T>(change: () => T): T {
   const { activePanel, _bgSwitching } = chatState;
   chatState._bgSwitching = true;

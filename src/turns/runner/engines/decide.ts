@@ -3,9 +3,9 @@ import { compara } from '../../../accounts/mejor-opus.ts';
 import { HOUR } from '../../../base/durations.ts';
 import type { EngineUpdateAttempt } from '../../../conversations/live/turn.ts';
 
-/** Each is empty when it is not known. */
+/** Two versions of a house's program. Each is empty when it is not known. */
 export interface Versions {
-  /** With which the turn ran. */
+  /** The version with which the turn ran. */
   ran: string;
   /** The lowest one that knows the model. */
   needed: string;
@@ -18,11 +18,13 @@ export const versionsIn = (error: string): Versions => ({
 
 const numbersOf = (version: string) => version.split('.', 3).map((part) => Number(part) || 0);
 
-/** Never of one that is not known. */
+/** Whether one version is lower than another. False when either is not known. */
 export const isLower = (version: string, than: string): boolean =>
   version !== '' && than !== '' && compara(numbersOf(version), numbersOf(than)) < 0;
 
-/** One update serves all failures of an hour, unless they show that it changed nothing. */
+/**
+ * Whether to update the program. One update serves all failures of an hour, unless they show that it changed nothing.
+ */
 export function isUpdateDue(
   last: EngineUpdateAttempt | undefined,
   { model, ran, needed }: Versions & { model: string },
@@ -34,7 +36,7 @@ export function isUpdateDue(
 }
 
 export interface Known extends Versions {
-  /** As the last update left it. */
+  /** The version that the last update left. */
   installed: string;
   /** The program was updated just now. */
   isUpdated: boolean;

@@ -11,7 +11,7 @@ export function casaDeMotor(model: ModelId): CliHouse | null {
   return house && ENGINES[house];
 }
 
-/** Lists name models with and without it. */
+/** The id without its house, since lists name models with and without it. */
 const bareId = (id: ModelId) => id.replace(/^(?:grok|codex):/i, '');
 
 /** Whether its house still offers the model. No model is given up without proof. */

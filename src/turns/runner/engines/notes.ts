@@ -13,7 +13,7 @@ const UNKNOWN = 'desconocido';
 
 export const retired = (error: string) => `⚠ ${error} — No cambio tu modelo: elige otro o pulsa ▶ para reintentar.`;
 
-/** `error` is the update's. */
+/** The note for an engine that could not be updated. `error` is the update's. */
 export function notUpdated(
   { model, engine, error }: Names,
   { needed, ran, installed }: Versions & Pick<Known, 'installed'>,

@@ -17,7 +17,10 @@ import { type Names, notUpdated, retired, stillFailing } from './notes.ts';
 const ENGINE_NAMES: Record<CliHouse, string> = { claude: 'Claude', codex: 'ChatGPT (Codex)', grok: 'grok' };
 
 const TOO_LATE: CliUpdateResult = { ok: false, error: 'tiempo agotado' };
-/** An update that was skipped, for one had just been made, may be tried after ten minutes, in place of an hour. */
+/**
+ * By how much a skipped update counts as older. One had just been made, so it may be tried again after ten minutes, in
+ * place of an hour.
+ */
 const SKIPPED_IS_OLDER = 50 * MINUTE;
 
 interface StaleTurn extends ModelFailure, Versions {
@@ -27,7 +30,7 @@ interface StaleTurn extends ModelFailure, Versions {
 }
 
 export function createStaleEngines({ api, clock, models }: RunnerPorts, parts: Parts): Engines['manejaMotorViejo'] {
-  /** Undefined when the call itself failed. */
+  /** Updates the engine, and tells of it meanwhile. Undefined when the call itself failed. */
   async function update({ host, house, names, needed }: StaleTurn): Promise<CliUpdateResult | undefined> {
     const { panel } = host;
     const wait = { reason: `Actualizando el motor de ${names.engine}…` };
@@ -40,7 +43,7 @@ export function createStaleEngines({ api, clock, models }: RunnerPorts, parts: P
     return result;
   }
 
-  /** True when the turn may go on with what is installed then. */
+  /** Updates the engine, or tells why that failed. True when the turn may go on with what is installed then. */
   async function renewEngine(turn: StaleTurn): Promise<boolean> {
     const { model, names, needed } = turn;
     const { panel } = turn.host;

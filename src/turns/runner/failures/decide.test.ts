@@ -24,10 +24,10 @@ const { AUTH_MSG, allSpentMsg, friendlyCliError, mensajeSesionSuscripcion, token
 const stepOf = (answer: FailedTurn, panel: Situation['panel'] = {}, mayGoOn = true) =>
   decide(answer, { panel, mayGoOn, now: NOW });
 
-/** As the engine answers a turn that failed so. */
+/** A failure as the engine answers it. */
 const ran = (message: string, flags: FailureFlags = {}) => failedAnswer(turnFailure(message, flags));
 
-/** As the page makes one, or the engine refuses a turn. */
+/** A failure as the page makes one, or as the engine refuses a turn. */
 const bare = (error: string): FailedTurn => ({ ok: false, error });
 
 const NOT_SERVED = "The 'gpt-9' model is not supported when using Codex with a ChatGPT account.";

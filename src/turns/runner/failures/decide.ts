@@ -18,9 +18,12 @@ import {
 const QUOTA_RELIEFS_MAX = 3;
 /** The most tries after a lost connection whose words name a lasting reason too. */
 const DOUBTFUL_RETRIES_MAX = 5;
-/** An update of the agent's program takes the old one away for a moment. */
+/** How often a missing program is tried again: its own update takes the old one away for a moment. */
 const START_RETRIES_MAX = 3;
-/** The engine keeps a lost account from the chat for ten minutes, so it may have it again by then. */
+/**
+ * How long after its loss an account may be lost anew. The engine keeps it from the chat for ten minutes, so by then
+ * the chat may have had it again.
+ */
 const ACCOUNT_REST = 9 * MINUTE;
 
 export type Step =
@@ -61,7 +64,7 @@ function relevoDeSesion({ _cuentasSinSesion }: RetryState, account: string, now:
   return left === undefined || now - left >= ACCOUNT_REST;
 }
 
-/** The first one that holds. */
+/** What may become of a failed turn. The first rule that holds decides. */
 const RULES: Rule[] = [
   ['updateEngine', ({ error }, { panel, mayGoOn }) => mayGoOn && esMotorViejo(error, panel._turnModel)],
   [

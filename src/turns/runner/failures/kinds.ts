@@ -29,7 +29,7 @@ export const MODELO_NO_SERVIDO =
 const CLAUDE_TOO_OLD =
   /does not support this model|or newer is required|\[claude-code:unrecognized_model]|isn't described by this version's model catalog|issue with the selected model/i;
 const UNKNOWN_TO_CODEX = /unknown|unsupported|not found|not supported|does not exist|may not exist|newer version/i;
-/** The provider knows the model, and refuses what it was given along. */
+/** Words of a provider that knows the model, and refuses what it was given along. */
 const OF_A_SETTING = /unsupported value/i;
 
 /** The installed program of the model's house is too old for it. */
@@ -40,7 +40,10 @@ export function esMotorViejo(text: string, model: ModelId = ''): boolean {
   return text.includes(model) && UNKNOWN_TO_CODEX.test(text);
 }
 
-/** Others name what only the user can give. The last one ends each sentence that had told the user to run a command. */
+/**
+ * Words that ask for what only the user can give. The last ones stand in each sentence that takes the place of a
+ * command.
+ */
 const ASKS_USER =
   /credit balance|out of credits|organi[sz]ation has been disabled|usage polic(?:y|ies)|upgrade to plus|(?:log|sign) ?in again|menú cuentas/i;
 

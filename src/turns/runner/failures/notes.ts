@@ -1,4 +1,5 @@
-// How a failed turn is closed, and what its next try is told.
+// How a failed turn is closed: the reply that was sent back, the cards, the note to the user, and what the next try is
+// told.
 import type { CardBoard } from '../../../board/card-board.ts';
 import type { ChatHost } from '../../../conversations/live/host.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';

@@ -37,7 +37,7 @@ export const PROVIDER =
 /** What the status line says of a wait. A notice in the chat gives the reason in full. */
 const RESTS = { tokens: 'Sin tokens', provider: 'Error del proveedor' };
 
-/** The n-th try of a series. */
+/** How long to wait before the n-th try of a series. */
 const apiRetryDelay = (n: number) => growingWait(waits.firstProviderRetry, 1.5, waits.longestProviderRetry, n);
 
 type NoticeShown = '_tokenMsgShown' | '_apiMsgShown';
@@ -63,7 +63,7 @@ export function createSteps(
     return tell(turn, answer, advice);
   }
 
-  /** Of which limit each waiting task was told. A try in vain says nothing that it has said before. */
+  /** The limit of which each waiting task was told. A try in vain says nothing that it has said before. */
   const told = new WeakMap<ChatMessage, string>();
 
   function tellOfLimit(host: ChatHost, reason: string): void {
@@ -93,7 +93,7 @@ export function createSteps(
     return runAgain(host);
   }
 
-  /** The engines take their time, and end the turn themselves. */
+  /** Leaves the turn to the engines, which take their time and end it themselves. */
   function leaveToEngines(turn: ChatTurn, answer: FailedTurn, tag: string, work: Promise<void>): Ending {
     // Without a fault, what waits would fail with the same engine.
     void work.catch((failure) => {

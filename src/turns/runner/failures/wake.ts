@@ -8,11 +8,14 @@ type Timer = Extract<keyof RetryState, `${string}Timer`>;
 interface Wait {
   timer: Timer;
   ms: number;
-  /** For the user. */
+  /** What the user reads of the wait. */
   reason: string | undefined;
 }
 
-/** A chat has one of each kind. Another turn that runs by then has the task, and `run` has nothing to do. */
+/**
+ * Wakes a chat after a wait, of which it has one of each kind. If another turn runs by then, that one has the task, and
+ * `run` has nothing to do.
+ */
 export function wakeAfter(clock: Clock, host: ChatHost, { timer, ms, reason }: Wait, run: () => void): void {
   const { panel } = host;
   panel[timer]?.();
@@ -26,6 +29,6 @@ export function wakeAfter(clock: Clock, host: ChatHost, { timer, ms, reason }: W
   host.showRest();
 }
 
-/** `times` counts from 1. */
+/** The wait before one of several tries. `times` counts from 1. */
 export const growingWait = (first: number, factor: number, longest: number, times: number) =>
   Math.min(longest, first * factor ** (times - 1));

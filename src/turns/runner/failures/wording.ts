@@ -11,14 +11,14 @@ const SIGNED_OUT = 'No hay sesión con el modelo. Entra desde el menú Cuentas (
 
 const SHOWN_MAX = 220;
 
-/** The user has no command line here. The last one names no way at all. */
+/** Finds what has the user run a command: there is no command line here. The last one names no way at all. */
 const GIVES_A_COMMAND = /\/login\b|claude login|codex login|\brun\s+`?\/|^not logged in\.?$/i;
 
 const HOLDS_JSON = /^\{|"is_error"|"result"|\{\s*"(?:type|error|message|detail)"/;
 /** Finds the sentence in a provider's JSON, also when that was cut. */
 const RESULT = /"(?:result|message)"\s*:\s*"([^"]+)/;
 const NAMES_A_LIMIT = /429|(?:session|usage) limit|rate.?limit/i;
-/** Before an answer that says nothing itself: "unexpected status 402 Payment Required: {…}". */
+/** Finds the status before an answer that says nothing itself: "unexpected status 402 Payment Required: {…}". */
 const STATUS = /^[^{]*\b[45]\d\d\b[^{:]*/;
 
 function sentenceIn(json: string): string {
@@ -40,8 +40,8 @@ export function cleanErr(text: string | null | undefined): string {
 }
 
 /**
- * What the application itself asks of the user is never cut: it ends with how to go on. So does a refusal, whose words may
- * be the user's own, from a hook.
+ * The failure in one sentence. What the application itself asks of the user is never cut, for it ends with how to go
+ * on. Nor is a refusal, whose words may be the user's own, from a hook.
  */
 export function sentenceOf({ error, needsUser, sesionSuscripcion, lasting }: FailedTurn): string {
   const isAsked = (needsUser || sesionSuscripcion) && !GIVES_A_COMMAND.test(error);

@@ -4,7 +4,7 @@ import { MINUTE } from '../../../base/durations.ts';
 import { readUsageNote } from '../../../chat/usage-note.ts';
 import { lastIsUnanswered } from '../../../conversations/unanswered.ts';
 
-/** With a manager's chat, in which the user waits for an answer. */
+/** A runner with a manager's chat, in which the user waits for an answer. */
 function withManager() {
   const opened = openRunner();
   const manager = opened.chat([{ role: 'user', content: 'Hola' }], '__zuv_manager__');

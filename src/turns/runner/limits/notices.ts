@@ -48,7 +48,7 @@ const REPEATED_AFTER = 30 * MINUTE;
 
 const STAMP: Intl.DateTimeFormatOptions = { day: '2-digit', month: 'short', hour: '2-digit', minute: '2-digit' };
 
-/** Enough for the user to tell the accounts apart. Empty for what is no address. */
+/** Hides most of an address. What is left tells the accounts apart. Empty for what is no address. */
 function maskEmail(email: string): string {
   const at = email.indexOf('@');
   if (at < 1) return '';

@@ -6,10 +6,10 @@ import { MINUTE } from '../../../base/durations.ts';
 import type { Limits, Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 
-/** For a limit that does not tell when it lifts. */
+/** How long a model is parked for a limit that does not tell when it lifts. */
 const UNKNOWN_LIMIT = 30 * MINUTE;
 
-/** A cap may name a whole family: "Opus". */
+/** The cap under which a model falls. It may name a whole family: "Opus". */
 const capOf = (capped: ClaudeUsage['capped'], model: string) =>
   capped.find(({ name }) => name && model.toLowerCase().startsWith(name.toLowerCase()));
 
@@ -25,9 +25,9 @@ export function createParks(
   parts: Parts,
 ): Pick<Limits, 'autoSwitchModel' | 'isModelExhausted' | 'unparkModel' | 'parkCappedFromUsage'> {
   const _modelExhaustedUntil = new Map<ModelId, number>();
-  /** Parked for what a failed turn said, which the provider's figures may correct. */
+  /** The models that were parked for what a failed turn said. The provider's figures may correct that. */
   const _errParkedIds = new Set<ModelId>();
-  /** The user was told of them. */
+  /** The models of whose caps the user was told. */
   const _usageCappedIds = new Set<ModelId>();
 
   function unparkModel(id: ModelId): void {

@@ -29,14 +29,17 @@ export function liftsIn(text: string, now: number): number | null {
   return parseResetMs(text) ?? (time ? Math.max(0, time - now) : null);
 }
 
-/** A group for each day, Sunday first. */
+/** Finds a day of the week, with a group for each, Sunday first. */
 const WEEKDAYS = /\b(?:(dom|sun)|(lun|mon)|(mar|tue)|(mi[eé]|wed)|(jue|thu)|(vie|fri)|(s[aá]b|sat))[a-zé]*\.?,?\s*/i;
 const CLOCK = /(?<![\d:])(\d{1,2}):(\d{2})(?![\d:])/;
 const DAY_AND_CLOCK = new RegExp(WEEKDAYS.source + CLOCK.source, 'i');
 
-/** It has come: a clock that goes wrong by an hour must not put the limit off by a day or a week. */
+/**
+ * How long a time of day counts as just passed. A clock that is wrong by an hour must not put the limit off by a day or
+ * a week.
+ */
 const JUST_PASSED = 2 * HOUR;
-/** No limit lasts longer, so the words were misread. */
+/** The longest that a limit lasts. Words that say more were misread. */
 const FURTHEST = 8 * DAY;
 
 /** The next such time of day, on that day of the week if one is given; 0 when it has just passed. */

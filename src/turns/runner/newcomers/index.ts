@@ -24,7 +24,10 @@ const NOT_LET_IN =
 
 const allTrue = async (saves: Promise<boolean>[]) => (await Promise.all(saves)).every(Boolean);
 
-/** What waited stays to be read, as a task of its chat. So none of it follows the user's next words by itself. */
+/**
+ * Stops all that is unfinished in a chat. What waited stays to be read, as a task of its chat, so none of it follows
+ * the user's next words by itself.
+ */
 function stopAll(history: ChatMessage[], waiting: readonly ChatMessage[]): void {
   history.push(...waiting);
   for (const message of waiting) message._taskPending = true;
@@ -33,7 +36,10 @@ function stopAll(history: ChatMessage[], waiting: readonly ChatMessage[]): void 
   stopTasks(history);
 }
 
-/** The ids are a stranger's, who may call a chat as the manager's is called, or as a card. A new chat has none. */
+/**
+ * The name under which a chat counts as begun here. The ids are a stranger's, who may call a chat as the manager's is
+ * called, or as a card. A new chat has none.
+ */
 function nameOf({ panel, keys }: ChatHost): string | undefined {
   if (panel.convId) return `chat ${panel.convId}`;
   const { turn } = keys();
@@ -44,9 +50,12 @@ export function createNewcomers(ports: RunnerPorts, parts: Parts): Newcomers {
   const { api, chats, clock, newcomers, storage } = ports;
   const { isUnfinished, isLeftUnfinished } = createUnfinished(api, parts);
   let begun: Set<unknown> | undefined;
-  /** The next start asks about the data root again, and must not ask about what was begun since. */
+  /**
+   * Whether the user has refused the data root. The next start asks about it again, and must not ask about what was
+   * begun since.
+   */
   let isRefused = false;
-  /** Chats without a panel, once they were looked through. */
+  /** The chats without a panel that have unfinished tasks, once they were looked through. */
   let closed: ConversationIndexEntry[] | undefined;
   let isLooking = false;
 
@@ -79,7 +88,7 @@ export function createNewcomers(ports: RunnerPorts, parts: Parts): Newcomers {
     if (name) begin([name]);
   }
 
-  /** True once that is on disk. */
+  /** Stops a chat with all that waits in it, apart from `kept`. True once that is on disk. */
   async function stop(host: ChatHost, kept?: QueueEntry): Promise<boolean> {
     const { panel } = host;
     const history = host.history();
@@ -148,7 +157,10 @@ export function createNewcomers(ports: RunnerPorts, parts: Parts): Newcomers {
         .map((host) => stop(host)),
     );
 
-  /** What the user opens or closes meanwhile is in either of them. */
+  /**
+   * Stops the open chats, the closed ones, and the open ones once more: what the user opens or closes meanwhile is
+   * among either of them.
+   */
   async function stopEverything(): Promise<boolean> {
     const areOpenStopped = await stopOpen();
     const areClosedStopped = await attemptAsync(async () => {

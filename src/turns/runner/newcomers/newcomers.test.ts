@@ -58,7 +58,7 @@ function copiedRoot(chats: Record<string, ChatMessage[]>) {
     for (const part of [runner.failures, runner.limits, runner.newcomers, runner.watches]) part.start();
     newcomers.meet();
 
-    /** As the page loads it into a panel. */
+    /** Loads a chat into a panel as the page does. */
     function load(id: string) {
       const chat = openStored(opened, id, disk.get(id));
       chat.disk.chats = disk;

@@ -17,7 +17,7 @@ export function createUnfinished(api: Pick<Api, 'convGet' | 'convNewest'>, parts
   const isOpen = (history: History) =>
     lastIsUnanswered(history) || restartErrorAt(history) >= 0 || parts.tasks.sigueTieneMas(history);
 
-  /** A bare "continue" is about tasks that may lie far back. */
+  /** Whether the newest messages tell it all. A bare "continue" is about tasks that may lie far back. */
   function isEnough(recent: History): boolean {
     const last = recent.findLast(isVisible);
     return recent.length < RECENT || (last !== undefined && !esSoloSigue(last) && recent.some(asksOrAnswers));
@@ -30,7 +30,7 @@ export function createUnfinished(api: Pick<Api, 'convGet' | 'convNewest'>, parts
       PLAN_LARGO.enMarcha(host.plan()) ||
       isOpen(host.history()),
 
-    /** For one that no panel has. Rejects when it cannot be read. */
+    /** The same for a chat that no panel has. Rejects when it cannot be read. */
     async isLeftUnfinished(chat: ConversationIndexEntry, queue: readonly QueuedMessage[]): Promise<boolean> {
       if (queue.length > 0) return true;
       if (chat.userStopped) return false;

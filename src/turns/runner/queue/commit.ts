@@ -40,7 +40,7 @@ function headBatch(queue: readonly QueueEntry[], history: readonly ChatMessage[]
   return [...head, ...queue.slice(head.length).filter(isRepeated)];
 }
 
-/** One id stands for two different requests, and nothing tells which of them is meant. */
+/** Whether one id stands for two different requests. Nothing tells which of them is meant. */
 function hasConflict(batch: readonly QueueEntry[], history: readonly ChatMessage[]): boolean {
   const known = [...history, ...batch.map(({ msg }) => msg)];
   return batch.some(({ msg }) => msg._qid && known.some((other) => other._qid === msg._qid && !isCopyOf(msg, other)));

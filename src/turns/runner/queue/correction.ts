@@ -1,4 +1,5 @@
-// A card's task may wait for hours, and be worked on for as long, and its user edits the card meanwhile.
+// Tells an agent of edits to its cards. A card's task may wait for hours, and be worked on for as long, and its user
+// edits the card meanwhile.
 import type { CardBoard } from '../../../board/card-board.ts';
 import type { KanbanCard } from '../../../board/records.ts';
 import type { LiveChat } from '../../../conversations/live/chat.ts';
@@ -21,7 +22,7 @@ const noteOn = (board: CardBoard, { id, title, content }: KanbanCard): ChatMessa
   content: `[${edited(id)}\n${title}\n${board.kbText(content)}]`,
 });
 
-/** What the agent has to know beside the task, in front of it. */
+/** The note that stands in front of a task whose card was edited since. */
 export function correctionOf(board: CardBoard, message: ChatMessage): ChatMessage[] {
   const card = cardFinder(board)(message.kbCard ?? '');
   const sent = snapshotSentWith(message);

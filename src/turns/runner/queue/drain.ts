@@ -14,7 +14,7 @@ import type { RunnerPorts } from '../ports.ts';
 import { CHAIN_ENDED } from '../stops/index.ts';
 import { discardEntry } from './leaving.ts';
 
-/** From then on a chat whose store keeps failing tries again more seldom. */
+/** After so many tries, a chat whose store keeps failing tries again more seldom. */
 const QUICK_RETRIES = 60;
 
 export function createDrain({ api, clock, board, cards, cardLines }: RunnerPorts, parts: Parts) {

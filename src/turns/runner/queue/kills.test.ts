@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { emptyWorld, openMortalPage, type World } from '../../../../test/mortal-page.ts';
 import { lastIsUnanswered } from '../../../conversations/unanswered.ts';
 
-/** Only its first effects reach storage and disk. */
+/** A page of which only the first effects reach storage and disk. */
 function openPage(world: World, effects = Number.POSITIVE_INFINITY) {
   const page = openMortalPage(world);
   const { life, chat } = page;

@@ -7,7 +7,7 @@ import { isVisible } from '../../../outcome/tasks/kinds.ts';
 import type { Parts, Queue } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 
-/** What the oldest batches of these two chats lack. */
+/** The two chats whose oldest batches lack some of the marks. */
 const MANAGER = '__zuv__';
 const LOOPS = '__loops__';
 
@@ -17,7 +17,10 @@ function unansweredRun(history: readonly ChatMessage[]): ChatMessage[] {
   return history.slice(answered + 1).filter((message) => message && isVisible(message));
 }
 
-/** False for one that was parked or stopped, that answered a wait, or that the queue of today let go. */
+/**
+ * Whether a message came into the history with such a batch. False for one that was parked or stopped, that answered a
+ * wait, or that the queue of today let go.
+ */
 function isOfOldBatch(message: ChatMessage, key: string): message is QueuedMessage {
   const { _qid, _taskBatchId, _taskPending } = message;
   const isPending = _taskPending === true || (key === MANAGER && _taskPending === undefined);

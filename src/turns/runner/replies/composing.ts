@@ -19,7 +19,9 @@ export interface Composed {
   isParked: boolean;
 }
 
-/** The hidden units keep the reply, so the chat may show less of it. Without sound blocks they keep none. */
+/**
+ * Whether the hidden units keep the reply, so that the chat may show less of it. Without sound blocks they keep none.
+ */
 function isKept({ host, answer }: JudgedReply): boolean {
   const { valid, chunks } = deliveryProtocol(answer.text, scopesOf(host));
   return valid && chunks.length > 0;

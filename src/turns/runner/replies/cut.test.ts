@@ -14,7 +14,7 @@ const UNANSWERED = 'Tu aviso qued√≥ sin contestar: paraste esa tarjeta. Pulsa ‚ñ
 
 interface Case {
   answer?: Partial<RanTurn>;
-  /** Of the panel, by the time that the turn is cut. */
+  /** The marks of the panel, by the time that the turn is cut. */
   marks?: (reqId: string) => Partial<LiveChat>;
   runsAgain?: true;
   /** What the agent is told before it runs again, or the user instead. */

@@ -13,14 +13,14 @@ const MAY_HAVE_ACTED =
 const NOTE_UNANSWERED = 'Tu aviso quedó sin contestar: ';
 const PLAY_AGAIN = 'paraste esa tarjeta. Pulsa ▶ para seguir';
 
-/** What was done for a card that is deleted has nothing to go on with. */
+/** What the chat says of the cut. What was done for a card that is deleted has nothing to go on with. */
 const interruption = ({ safeToReplay, abortReason }: RanTurn) =>
   safeToReplay === false && abortReason !== DELETED_CARD
     ? INTERRUPTED + MAY_HAVE_ACTED
     : stoppedBecause(abortReason || UNKNOWN_CAUSE);
 
 export function createCut({ board, clock, toast }: RunnerPorts, parts: Parts) {
-  /** The user's note stands in the history already, so the same task runs again with it. */
+  /** Runs the same task again with the user's note, which stands in the history already. */
   function runWithNote({ host, reqId }: ChatTurn, answer: RanTurn): void {
     parts.failures.conLoHecho(host, answer);
     void host.save();

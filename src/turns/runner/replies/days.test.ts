@@ -11,7 +11,7 @@ import type { RunnerPorts } from '../ports.ts';
 const USERS = 60;
 const STEPS = 25;
 const QUESTION = '@@ZUV:await_user:Which colour do you want?@@';
-/** Its figures show room for every task that waits for a limit. */
+/** An engine whose figures show room for every task that waits for a limit. */
 const api = { usageGet: async () => ({}) } as unknown as RunnerPorts['api'];
 const STOPPED: Partial<RanTurn> = { aborted: true, abortReason: 'lo detuviste tú' };
 const FAILURES: [error: string, more: Partial<FailedTurn>][] = [
@@ -33,7 +33,7 @@ function openDays(seed: number) {
   const written: string[] = [];
   const begun = new Set<string>();
   const answered = new Set<string>();
-  /** They may come before or after their time. */
+  /** The tasks that may come before or after their time. */
   const moved = new Set<string>();
 
   const running = () =>

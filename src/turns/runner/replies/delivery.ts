@@ -15,7 +15,7 @@ import { claimsReview, lastUserText } from './reply-text.ts';
 
 const FALSE_REVIEW = 'claimed a GPT/Codex review that did NOT actually run this turn';
 const NO_REVIEW = 'innegociable incumplido: la revisión cruzada obligatoria no se ejecutó';
-/** A shared chat is left alone while its panel works. */
+/** How long after a reply its chat is shared: one whose panel works is left alone. */
 const SHARE_SYNC_MS = 500;
 
 export function createDelivery(ports: RunnerPorts, parts: Parts) {
@@ -49,7 +49,7 @@ export function createDelivery(ports: RunnerPorts, parts: Parts) {
     onNextFrame(() => mark('T8_pintado'));
   }
 
-  /** A reply shows one warning, the first. */
+  /** Warns the user of a reply that does not count. It shows one warning, the first. */
   function warn({ host, answer, text, verdict }: JudgedReply, message: ChatMessage): void {
     if (!verdict.ok && !verdict._countPending) host.warn(message, warningOf(verdict));
     if (answer.gptRan === false && claimsReview(text)) host.warn(message, FALSE_REVIEW);

@@ -13,7 +13,7 @@ const SAYS_DONE = phrase(`^\\s*(?:TERMINADO|DONE)${WORD_END}`);
 const RUNNING_STATE_WORDS = 14;
 
 export function createDoneLine({ board, clock }: RunnerPorts, parts: Parts) {
-  /** The cards that wait for the user show the line of the chat, once that is on disk. */
+  /** Ties the cards that wait for the user to the line of the chat. They show it once that is on disk. */
   function tieToCards({ completion, text }: JudgedReply, line: string): void {
     const parked = board
       .cards()
@@ -40,7 +40,7 @@ export function createDoneLine({ board, clock }: RunnerPorts, parts: Parts) {
     }
   }
 
-  /** Answers the key of the done line, if the message has one now. */
+  /** Puts the lines below a reply. Answers the key of the done line, if there is one now. */
   return function addLines(reply: JudgedReply, message: ChatMessage, isParked: boolean): string | undefined {
     const { host, answer, actions, completion, lineKey, summary } = reply;
     const isUnfinished = PLAN_LARGO.enMarcha(host.plan()) || !completion.complete;

@@ -23,7 +23,8 @@ export function createReplies(ports: RunnerPorts, parts: Parts): Replies {
       const { text, refused } = withoutCopies(saidBy(ended.text), turn.host, ended.quoted);
       const answer = { ...ended, text, ...(refused.length > 0 && { notDone: [...(ended.notDone ?? []), ...refused] }) };
       if (answer.aborted) return endCut(turn, answer);
-      // The answer was on its way already. The agent will not know of it, so what it did is noted like that of any stop.
+      // The answer was on its way already. Its agent never hears of the stop, so what it did is noted like that of any
+      // other.
       if (parts.stops.isUserStopped(turn.host)) {
         return endCut(turn, { ...answer, aborted: true, abortReason: STOPPED_BY_USER });
       }

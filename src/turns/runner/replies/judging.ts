@@ -31,8 +31,8 @@ function worksOn({ _worksOn, _taskExecution, _duenos = [], _respondeA = [] }: Ch
 }
 
 /**
- * What the turns of these tasks have left. An agent that was cut, or is asked again for its task, is told to repeat nothing
- * of what it has done for it, and what it did meanwhile for others is no proof.
+ * What the turns of these tasks have left. An agent that was cut, or is asked again for its task, is told to repeat
+ * nothing of what it has done for it, and what it did meanwhile for others is no proof.
  */
 function turnsOn(tasks: readonly ChatMessage[], history: readonly ChatMessage[]): readonly ChatMessage[] {
   if (tasks.length === 0) return history.slice(Math.max(history.findLastIndex(drives), 0));
@@ -60,7 +60,7 @@ export function createJudging(parts: Parts) {
     return parts.outcome.verifyTurn(text, evidence, lastUserText(history), host.panel._ownerRules);
   }
 
-  /** Whatever else is wrong with the reply: an action that may have happened is looked for, never repeated. */
+  /** Has an action that may have happened looked for, and never repeated, whatever else is wrong with the reply. */
   function withUnknownOutcomes(verdict: Verdict, unresolved: readonly string[] = []): Verdict {
     if (unresolved.length === 0) return verdict;
     const issues = [UNKNOWN_OUTCOME, ...verdict.issues];

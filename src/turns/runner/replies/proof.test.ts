@@ -19,7 +19,7 @@ const delivered = (id: string) => `@@ZUV:delivery:[${id}]@@\nI fixed the parser.
 const wordsOf = ({ request }: AskedTurn) => request.messages?.at(-1)?.content ?? '';
 const isSentBack = (turn: AskedTurn) => wordsOf(turn).includes('REJECTED');
 
-/** Both are played, and the agent answers whatever it is asked within five hours. */
+/** Plays both cards. The agent answers whatever it is asked within five hours. */
 async function live(reply: (cardId: string, times: number, world: World) => Reply | undefined) {
   const cards = ['k1', 'k2'].map((id) => card(id, { column: 'waiting', runState: 'idle', agentConvId: 'a' }));
   const world = openCards(cards, { agents: { a: [] }, runner: { outcome: {} } });

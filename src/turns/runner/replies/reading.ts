@@ -14,8 +14,8 @@ import type { Reply } from './reply.ts';
 import { hasRealContent, lastUserText } from './reply-text.ts';
 
 /**
- * Carries out the directives of the reply, and answers the text that is left. Agent and user hear of whatever nobody took.
- * Nothing once the turn has lost its panel.
+ * Carries out the directives of the reply, and answers the text that is left. Agent and user hear of whatever nobody
+ * took. Nothing once the turn has lost its panel.
  */
 async function carryOut(directives: readonly Directive[], text: string, turn: ReplyTurn): Promise<string | undefined> {
   const { directives: allowed } = turn.host;

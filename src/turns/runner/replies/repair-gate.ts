@@ -15,7 +15,7 @@ export interface RepairFacts {
   waitsOnUser: boolean;
   /** The agent's program did something. */
   hasToolActions: boolean;
-  /** Its directives did. */
+  /** Its directives did something. */
   hasAppActions: boolean;
   safeToReplay: boolean | undefined;
   /** How often this chat's reply was sent back already. */

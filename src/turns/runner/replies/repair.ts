@@ -17,7 +17,7 @@ function dropEarlierNotes(history: ChatMessage[]): void {
   history.length = kept;
 }
 
-/** A unit that holds the whole draft is the draft: the next agent reads both, and would read the same words twice. */
+/** Makes one message of the draft and a unit that holds all of it: the next agent would read the same words twice. */
 function joinUnit(history: ChatMessage[], draft: ChatMessage): void {
   const unit = history.at(-1);
   if (!unit || unit === draft || unit.content !== draft.content) return;
@@ -40,7 +40,7 @@ export function createRepair(ports: RunnerPorts, parts: Parts) {
     });
   }
 
-  /** The next turn goes on from what this one wrote. */
+  /** Keeps what this turn wrote, for the next one to go on from. */
   function keepDraft({ host, answer, completion, verdict, text, appActions }: JudgedReply): ChatMessage {
     const ts = clock.now();
     const draft: ChatMessage = {
@@ -93,7 +93,7 @@ export function createRepair(ports: RunnerPorts, parts: Parts) {
   }
 
   /**
-   * One save takes the draft and the note: with the draft alone on disk, the task would seem answered. False when the
+   * Saves the draft and the note at once: with the draft alone on disk, the task would seem answered. False when the
    * turn is over.
    */
   async function store(reply: JudgedReply, draft: ChatMessage | undefined, note: ChatMessage): Promise<boolean> {

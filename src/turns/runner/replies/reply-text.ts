@@ -10,7 +10,7 @@ const NO_WORDS = /^\s*\(no response\)\s*$/;
 /** The agent's own words. */
 export const saidBy = (text: string) => (NO_WORDS.test(text) ? '' : text);
 
-/** A tick or an emoji alone is no answer. */
+/** Whether the text answers anything. A tick or an emoji alone does not. */
 export const hasRealContent = (text: MaybeText) => /[\p{L}\p{N}]/u.test(visible(text));
 
 /** The user's latest words, whatever notes have followed them. */
@@ -21,10 +21,13 @@ export function lastUserText(history: readonly ChatMessage[]): string {
   return asked?.text || asked?.content || '';
 }
 
-/** One with several lines or an "@", such as an address, is never a wait. */
+/** Finds a question to the user. One with several lines or an "@", such as an address, is never a wait. */
 const QUESTION = /@@ZUV:await_user:(?:\[\w+\]:)?((?:[^@]|@(?!@))+)@@(?!ZUV:)/g;
 
-/** Questions that hold no task are still for the user to read. `keepWaits` leaves those that may hold one. */
+/**
+ * Leaves only the words of questions that hold no task: they are still for the user to read. `keepWaits` leaves those
+ * that may hold one as they are.
+ */
 export const withQuestions = (text: string, keepWaits = false) =>
   replaceOutsideCode(text, QUESTION, (directive, question = '') =>
     keepWaits && request(directive).length > 0 ? directive : question,
@@ -39,7 +42,7 @@ const CUT = phrase(
   ].join('|'),
 );
 
-/** The agent's program notes it in the text when the provider cut the reply. */
+/** Whether the provider cut the reply. The agent's program notes that in the text. */
 export const isTruncatedReply = (text: string) => CUT.test(text);
 
 const REVIEWER = '(?:chat)?gpt|codex';

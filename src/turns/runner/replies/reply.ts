@@ -12,7 +12,7 @@ import type { RunnerPorts } from '../ports.ts';
 export interface Reply extends ReplyTurn {
   readonly answer: RanTurn;
   readonly completion: TurnCompletion;
-  /** Without its directives. */
+  /** The reply without its directives. */
   readonly visible: string;
   /** The same within the word limit, and empty when `saysNothing`. */
   readonly text: string;
@@ -20,7 +20,7 @@ export interface Reply extends ReplyTurn {
   readonly saysNothing: boolean;
   /** What its directives did, each once. */
   readonly appActions: readonly string[];
-  /** Of its done line. */
+  /** The summary for its done line. */
   readonly summary: string;
   /** A report of it moved the chat's long plan. */
   readonly hasReported: boolean;

@@ -13,7 +13,9 @@ type History = readonly ChatMessage[];
 
 const isPointer = ({ role, content }: ChatMessage) => role === 'assistant' && POINTER.test(textOf(content));
 
-/** The hidden parts that the reply's own turn stored. Without a time, none of the later ones is sure to be of that turn. */
+/**
+ * The hidden parts that the reply's own turn stored. Without a time, none of the later ones is sure to be of that turn.
+ */
 function partsOfTurn(history: History, at: number): ChatMessage[] {
   const { ts } = history[at] ?? {};
   const start = history.findLastIndex((message, index) => index < at && isVisible(message)) + 1;

@@ -5,7 +5,7 @@ import type { ChatMessage } from '../../../conversations/records.ts';
 
 const HAS_ACTED =
   /already ran real actions|in case real actions already ran|ya ejecut[oó] acciones reales|por si ya se ejecutaron acciones reales/i;
-/** Such a chat waits for its limit to lift. */
+/** Words of a limit, which the chat waits for. */
 const LIMIT = /token limit|usage limit|límite de (?:tokens|uso)|resets?\sin|se restablece/i;
 const INTERRUPTION =
   /got stuck|no activity|exited \d|try again|connect|socket|network|interrup|se detuvo|se quedó|atascad/i;

@@ -14,7 +14,7 @@ import { continuationRepairNote } from '../replies/repair-notes.ts';
 import { restartErrorAt } from './errors.ts';
 import { createCardRevival } from './revived-cards.ts';
 
-/** For how long the page takes an interrupted chat for one that its own start has cut. */
+/** How long the page takes an interrupted chat for one that its own start has cut. */
 const START_LASTS = 1.5 * MINUTE;
 /** How often a cut reply is tried again while its chat is occupied. */
 const CONTINUATION_TRIES = 40;
@@ -29,13 +29,13 @@ export function createRestart(ports: RunnerPorts, parts: Parts): Resume['maybeRe
   const kbReviveCardsOnResume = createCardRevival(ports, parts);
   const pageStartedAt = clock.now();
 
-  /** `run` looks at everything anew: the panel may have another chat by then. */
+  /** Does something later, if the panel still has the same chat. `run` looks at everything anew. */
   function later(host: ChatHost, ms: number, run: () => void): void {
     const { turn: chat } = host.keys();
     clock.after(ms, () => host.isCurrent() && host.keys().turn === chat && run());
   }
 
-  /** The task below it is unanswered then. */
+  /** Drops an error that was only the interruption. Its task is unanswered then. */
   function dropRestartError(host: ChatHost): void {
     const history = host.history();
     const at = restartErrorAt(history);
@@ -55,7 +55,7 @@ export function createRestart(ports: RunnerPorts, parts: Parts): Resume['maybeRe
     });
   }
 
-  /** The try counts only when the turn begins. */
+  /** Has a cut reply go on. The try counts only when the turn begins. */
   function continueReply(host: ChatHost, ms: number, tries: number): void {
     later(host, ms, () => {
       const pending = host.pendingContinuation();

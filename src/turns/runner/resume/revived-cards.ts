@@ -6,7 +6,7 @@ import { cardFinder } from '../../../outcome/tasks/cards.ts';
 import { isOfAnotherRun } from '../../../outcome/tasks/holds.ts';
 import type { Parts } from '../parts.ts';
 
-/** The cards of a task that is about to resume run again, so that nobody takes them for abandoned. */
+/** Sets the cards of a task that is about to resume to work again, so that nobody takes them for abandoned. */
 export function createCardRevival({ board, clock }: { board: CardBoard; clock: Clock }, parts: Parts) {
   return function kbReviveCardsOnResume(host: ChatHost): void {
     const { taskCardIds, taskUsersForTurn } = parts.tasks;

@@ -18,10 +18,10 @@ import { bindCards } from './cards.ts';
 import { planAfterTask } from './long-plan.ts';
 import type { Run } from './run.ts';
 
-/** An older Enter belongs to a message that has waited, and says nothing of the time that this turn takes. */
+/** How long an Enter counts as the start of its turn. An older one belongs to a message that has waited. */
 const ENTER_COUNTS = 60_000;
 
-/** What one task may spend begins anew, unless this turn is itself one of its tries. */
+/** Gives a task all its tries anew, unless this turn is itself one of them. */
 function renewTries(panel: LiveChat, isAutomatic: boolean): void {
   if (!isAutomatic && !panel._relevoCuenta)
     Object.assign(panel, { _cuentasProbadas: 0, _cuentasSinSesion: null, _tokenMsgShown: false });
@@ -78,7 +78,7 @@ export function createBeginning(ports: RunnerPorts, parts: Parts) {
     return entered > 0 && now - entered < ENTER_COUNTS ? entered : now;
   }
 
-  /** A new task accepts what was done before; one that had waited in the queue was given earlier. */
+  /** Takes what was done before as accepted by a new task. One that had waited in the queue was given earlier. */
   function acceptEarlierLines(host: ChatHost): void {
     const task = host.history().findLast(isVisible);
     if (!host.panel._autoTurnRun && !task?._deCola) host.acceptEarlierLines();

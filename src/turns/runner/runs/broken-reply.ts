@@ -26,7 +26,7 @@ export function createBrokenReplies(ports: RunnerPorts, parts: Parts) {
     return { ...terminalTurnMessage(host.history(), ending, content, ports.clock.now()), appActions: [...actions] };
   }
 
-  /** True when the chat may go on. Saving it is up to the caller. */
+  /** Keeps the words of such a reply. True when the chat may go on. Saving it is up to the caller. */
   return function keepBroken(run: Run, answer: RanTurn, failure: unknown): boolean {
     const { host } = run;
     if (codeOf(failure) === DELIVERY_ASSEMBLY) {

@@ -13,7 +13,7 @@ export interface CardBinding {
   isAutomatic: boolean;
   tasks: readonly ChatMessage[];
   cardIds: readonly string[];
-  /** Those of the turns that run by now. */
+  /** The requests of the turns that run by now. */
   liveReqIds: ReadonlySet<string | null | undefined>;
 }
 

@@ -13,7 +13,10 @@ import { hasPanel, type Run, showIdle } from './run.ts';
 
 /** What follows every turn that came to an end, whatever the end was. */
 function createClosing({ isWeb, repaintOverview }: RunnerPorts, parts: Parts) {
-  /** A stop holds the queue back, unless it was one card's, or the user has written since and so lifted it. */
+  /**
+   * Whether the chat goes on. A stop holds the queue back, unless it was one card's, or the user has written since and
+   * so lifted it.
+   */
   function goesOn({ host, reqId }: Run, answer: TurnAnswer): boolean {
     const { panel } = host;
     if (parts.stops.isUserStopped(host)) return false;
@@ -26,7 +29,7 @@ function createClosing({ isWeb, repaintOverview }: RunnerPorts, parts: Parts) {
     return answer.ok && !isStopped && parts.tasks.sigueTieneMas(host.history(), panel._turnTaskUsers);
   }
 
-  /** True when the next task of the chat may begin. */
+  /** Closes the turn. True when the next task of the chat may begin. */
   return async function close(run: Run, answer: TurnAnswer): Promise<boolean> {
     const { host, reqId } = run;
     const { panel } = host;
@@ -62,13 +65,13 @@ export function createFinalization(ports: RunnerPorts, parts: Parts) {
     if (!isHere || (await host.saveProven({}))) parts.leftTurns.stored(reqId);
   }
 
-  /** The turn's end has just saved the chat: in a very long one, the page gets a breath in between. */
+  /** The same, but the page of a very long chat gets a breath before, because the turn's end has just saved it. */
   async function tellStoredApart(run: Run): Promise<void> {
     if (isVeryLong(run.host.history())) await pause(clock, 0);
     await tellStored(run);
   }
 
-  /** True when the next task of the chat may begin. */
+  /** Ends a turn whose answer could not be applied. True when the next task of the chat may begin. */
   async function endBroken(run: Run, answer: TurnAnswer, failure: unknown): Promise<boolean> {
     if (!run.owns()) return false;
     parts.repairs.resetRepairs(run.host.keys().repairs);
@@ -79,7 +82,7 @@ export function createFinalization(ports: RunnerPorts, parts: Parts) {
     return goesOn;
   }
 
-  /** True when the next task of the chat may begin. Never rejects. */
+  /** Applies the answer and closes the turn. True when the next task of the chat may begin. Never rejects. */
   async function conclude(run: Run, answer: TurnAnswer): Promise<boolean> {
     try {
       const ending = await (answer.ok ? parts.replies.handle(run, answer) : parts.failures.handle(run, answer));
@@ -93,7 +96,7 @@ export function createFinalization(ports: RunnerPorts, parts: Parts) {
     }
   }
 
-  /** A steer that came too late for the turn's agent gets a turn of its own. */
+  /** Gives a steer that came too late for the turn's agent a turn of its own. */
   function runSteered(run: Run): void {
     const { host, reqId } = run;
     const { panel } = host;
@@ -110,7 +113,7 @@ export function createFinalization(ports: RunnerPorts, parts: Parts) {
     parts.runs.start(host, { automatic: true });
   }
 
-  /** Has the answer treated, frees the panel, and lets the queue go on. */
+  /** Sees to the answer, frees the panel, and lets the queue go on. */
   async function finalize(run: Run, answer: TurnAnswer): Promise<void> {
     const { host, reqId, chatKey } = run;
     const { panel } = host;

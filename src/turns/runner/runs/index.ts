@@ -19,7 +19,9 @@ import { hasPanel, isLatest, type Run, showIdle } from './run.ts';
 
 const NOT_BEGUN = '⚠ No se pudo empezar este turno. Reenvía o pulsa ▶ para intentarlo de nuevo.';
 
-/** Whether the chat holds the turn's end: the page may have gone between its save and the word of that to the engine. */
+/**
+ * Whether the chat holds the turn's end. The page may have gone between its save and the word of that to the engine.
+ */
 function isEndStored(history: readonly ChatMessage[], { reqId, startedAt }: LeftTurn): boolean {
   // The clock may have gone back since the turn began.
   const isLater = ({ ts = 0, _completionDelivery }: ChatMessage) =>
@@ -104,7 +106,7 @@ export function createRuns(ports: RunnerPorts, parts: Parts): Runs {
         if (waitsOnUser(host) || (automatic && parts.stops.soloQuedanParadas(host))) return;
         void carry(begin(host, automatic), send);
       } catch (failure) {
-        // Else the chat would only seem to rest. What waits behind the task would fail like it, so the caller stops too.
+        // Else the chat would only seem to rest. What waits behind it would fail as well, so the caller stops too.
         parts.failures.cierraTurnoConNota(host, {}, NOT_BEGUN);
         throw failure;
       }

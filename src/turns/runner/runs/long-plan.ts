@@ -8,9 +8,9 @@ const GOES_ON = phrase(`^(?:sigue|contin[uú]a|continue|go on|adelante|dale)${WO
 
 export interface Task {
   text: string;
-  /** When the text is a card's task message. */
+  /** The card, when the text is its task message. */
   card: { id: string; title: string; body: string } | null;
-  /** Of that card, when the turn took it. */
+  /** The execution of that card, as the turn took it. */
   executionId?: string | null;
   /** An earlier task of the turn opened the plan, and this one only goes on with it, answers it or adds to it. */
   goesOn?: boolean;
@@ -18,21 +18,23 @@ export interface Task {
   isNudged: boolean;
 }
 
-/** A card is judged by its own words, never by those around them in its message. */
+/** What the task counts. A card is judged by its own words, never by those around them in its message. */
 function objectiveOf({ text, card }: Task): { total: number } | null {
   if (!card) return PLAN_LARGO.objetivoContable(text);
   const total = unitsOfCard(card.title, card.body);
   return total > 0 ? { total } : null;
 }
 
-/** One that a stop or another task has closed goes on from its count, when the user takes its task up again. */
+/**
+ * Opens a plan again that a stop or another task has closed, from its count on, when the user takes its task up again.
+ */
 function resumed(plan: LongPlan, { isNudged }: Task): LongPlan {
   const { enMarcha, completionState } = PLAN_LARGO;
   const rests = !enMarcha(plan) && !isNudged && !completionState(plan).complete;
   return rests ? { ...plan, abierto: true, sinAvance: 0, sinAccion: 0, avisado: false } : plan;
 }
 
-/** The plan as it was, the very record, when the task changes nothing. */
+/** The chat's plan after a new task: the very same record when that changes nothing. */
 export function planAfterTask(plan: LongPlan | undefined, task: Task): LongPlan | undefined {
   if (plan && task.goesOn) return resumed(plan, task);
   const { enMarcha, cierra, nuevo } = PLAN_LARGO;

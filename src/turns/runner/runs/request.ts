@@ -113,7 +113,9 @@ export function createRequests(ports: RunnerPorts, parts: Parts) {
   }
 
   return {
-    /** Saves the turn's task, gathers what its agent is told, and asks the engine. Null when the panel was lost before. */
+    /**
+     * Saves the turn's task, gathers what its agent is told, and asks the engine. Null when the panel was lost before.
+     */
     async send(run: Run): Promise<TurnAnswer | null> {
       const { host } = run;
       const [, context] = await Promise.all([

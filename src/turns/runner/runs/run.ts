@@ -8,7 +8,7 @@ export interface Run extends ChatTurn {
   silentRestart?: boolean;
   /** When Enter was pressed for it, else when it began. */
   readonly t0: number;
-  /** Null for the application's, which may not be certain yet. */
+  /** The model that was chosen for it; null for the application's, which may not be certain yet. */
   readonly model: ModelId | null;
   /** The chat or its card chose it. */
   readonly modelPinned: boolean;

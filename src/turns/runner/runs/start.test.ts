@@ -224,7 +224,7 @@ test.each(CASES)('a panel that %s while a turn waits for its %s shows nothing of
   const held = new Promise<void>((resolve) => {
     goOn = resolve;
   });
-  /** Only the first turn meets it. */
+  /** Holds the first turn that comes to this work, and no other. */
   const holding = <Args extends unknown[], Result>(work: (...args: Args) => Result | Promise<Result>) => {
     let isFirst = true;
     return async (...args: Args): Promise<Result> => {

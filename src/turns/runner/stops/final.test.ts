@@ -36,7 +36,7 @@ function openChat() {
     ...opened,
     ...chat,
     chat,
-    /** As ✕ does it. */
+    /** Stops the chat as ✕ does. */
     async stop() {
       const { panel, host } = chat;
       runner.stops.markUserStopped(host);

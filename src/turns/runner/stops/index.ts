@@ -31,7 +31,10 @@ export function stopTasks(history: readonly ChatMessage[]): void {
 
 /** Closes a task whose cards were all stopped, deleted or given to others, where a turn would do it again. */
 function createStoppedCards({ board, chats }: Pick<RunnerPorts, 'board' | 'chats'>, parts: Parts) {
-  /** A reply that sends its task back is still being applied, and leaves the queue to the turn that does not come. */
+  /**
+   * Starts the next message once the reply that sent its task back is applied: it has left the queue to a turn that
+   * does not come.
+   */
   async function drain(host: ChatHost): Promise<void> {
     await attemptAsync(() => chats._convFinalizing.get(host.keys().turn ?? ''));
     await parts.queue.panelDrainOne(host);
@@ -44,7 +47,7 @@ function createStoppedCards({ board, chats }: Pick<RunnerPorts, 'board' | 'chats
     return board.cards().some((card) => card.paradaPorTi && host.isAgentOf(card)) ? STOPPED_CARD : GIVEN_CARD;
   }
 
-  /** Whatever the chat was waiting for ends, and its next message may come. */
+  /** Ends whatever the chat was waiting for. Its next message may come. */
   function close(host: ChatHost): void {
     const plan = host.plan();
     if (PLAN_LARGO.enMarcha(plan)) host.setPlan(PLAN_LARGO.cierra(plan));

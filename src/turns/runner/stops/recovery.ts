@@ -24,7 +24,7 @@ function isCheckpoint(value: unknown): value is ChatMessage & { _qid: string } {
   );
 }
 
-/** The mark of a retry is never stored. */
+/** Whether a message is the one in this text. The mark of a retry is never stored. */
 const isStoredAs = (message: ChatMessage | undefined, text: string) =>
   JSON.stringify({ ...message, _retried: undefined }) === text;
 
@@ -37,7 +37,10 @@ export function createRecovery({ clock, storage }: RunnerPorts) {
     return host.history().some((message) => message._qid === checkpoint._qid && isStoredAs(message, copy));
   }
 
-  /** Stored before anything else, so that another crash does not take the doubt away. */
+  /**
+   * Puts a warning in the place of a damaged copy, before anything else, so that another crash does not take the doubt
+   * away.
+   */
   function replaceDamaged(host: ChatHost): ChatMessage {
     const warning: ChatMessage = {
       role: 'assistant',
@@ -55,13 +58,13 @@ export function createRecovery({ clock, storage }: RunnerPorts) {
   }
 
   return {
-    /** Holds the chat until it stands in the history again. */
+    /** Whether a copy is not back in the history yet. It holds the chat until then. */
     hasLostCheckpoint(host: ChatHost): boolean {
       const copy = readStored(storage, keyOf(host));
       return copy !== null && !isRestored(host, copy);
     },
 
-    /** Whichever save proves the message then drops the copy. */
+    /** Puts the copy back into the history. Whichever save proves it there then drops the copy. */
     recoverExecutionCheckpoint(host: ChatHost): void {
       const copy = readStored(storage, keyOf(host));
       if (copy === null) return;
@@ -78,7 +81,7 @@ export function createRecovery({ clock, storage }: RunnerPorts) {
       host.panel._recoveredCheckpointId = checkpoint._qid;
     },
 
-    /** One note, however often it fails. True once it is on disk. */
+    /** Stops the chat and says why, with one note, however often it fails. True once that is on disk. */
     checkpointRecoveryFailure(host: ChatHost): boolean | Promise<boolean> {
       const history = host.history();
       host.panel._userStopped = 1;

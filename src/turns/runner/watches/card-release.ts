@@ -1,4 +1,4 @@
-// The cards of a turn that was lost go to the user. Others of its chat, also one that was played again, wait for theirs.
+// The cards of a turn that was lost go to the user. Others of its chat wait for theirs, also one that was played again.
 import type { KanbanCard } from '../../../board/records.ts';
 import type { ChatHost } from '../../../conversations/live/host.ts';
 import type { RunnerPorts } from '../ports.ts';
@@ -6,7 +6,7 @@ import type { RunnerPorts } from '../ports.ts';
 const REASON = 'el proceso terminó sin devolver respuesta: revisa lo hecho y pulsa ▶ para seguir';
 
 export function createCardRelease({ board, cards, cardLines, clock }: RunnerPorts) {
-  /** True when its review line is still to be written. */
+  /** Leaves a card to the user. True when its review line is still to be written. */
   function park(card: KanbanCard): boolean {
     const { rk, rkPend } = card.doneAnswer ?? {};
     const isNews = board.kbAParaRevisar(card, REASON) || (cards.kbEnRevision(card) && !rk && !rkPend);

@@ -5,13 +5,16 @@ import type { RunnerPorts } from '../ports.ts';
 
 const GAP_MAX = 3 * MINUTE;
 
-/** A turn at work gets its whole time again. */
+/** Gives a turn at work its whole time again. */
 export function renewTurn(panel: LiveChat, now: number): void {
   Object.assign(panel, { _lastActivity: now, _stuckRecarga: 0, _turnStartedAt: now });
   if (panel._sentAt) panel._sentAt = now;
 }
 
-/** A task that was left an hour ago is no older after a night, and no limit lifts later because the clock went back. */
+/**
+ * Moves the times of a chat at rest. A task that was left an hour ago is no older after a night, and no limit lifts
+ * later because the clock went back.
+ */
 function moveTimes(panel: LiveChat, gap: number, now: number): void {
   const { _lastActivity, _tokenResetAt } = panel;
   if (_lastActivity) panel._lastActivity = Math.min(_lastActivity + gap, now);

@@ -10,13 +10,13 @@ import { isIdle } from '../chat-state.ts';
 import type { Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 
-/** Older than that, it is a conversation in which the user spoke last. */
+/** The oldest task that is taken up. An older one is a conversation in which the user spoke last. */
 const PARADO_MAX_MS = 6 * HOUR;
 
-/** Never shown. */
+/** The failure that such a task goes on from. It is never shown. */
 const PARADO: FailedTurn = { ok: false, error: 'ZUV_TURNO_PARADO', actions: [] };
 
-/** Ended chats, those that go on by themselves, and those that wait for the user are none of its business. */
+/** Whether somebody should be at work on the chat. Not when it has ended, goes on by itself or waits for the user. */
 function debeTrabajar(host: ChatHost, now: number): boolean {
   const { panel } = host;
   const history = host.history();

@@ -16,7 +16,10 @@ const LOST =
 export function createSettling(ports: RunnerPorts, parts: Parts) {
   const { api, board, clock, repaintOverview } = ports;
   const releaseCards = createCardRelease(ports);
-  /** For as long as the page lives: an answer may come at any time, and would end the turn that has followed. */
+  /**
+   * The turns that were ended so, for as long as the page lives: an answer may come at any time, and would end the turn
+   * that has followed.
+   */
   const _settledReqs = new Set<string>();
 
   function freePanel({ panel }: ChatHost, reqId: string): void {

@@ -17,7 +17,10 @@ export function createSleep({ api, chats, toast, isLoopRunning }: RunnerPorts, p
   let _sleepWhenIdle = false;
   let _sleepIdleTicks = 0;
 
-  /** A task that waits to go on by itself is not finished, nor is a long one between two pushes. */
+  /**
+   * Whether a chat has work left. A task that waits to go on by itself is not finished, nor is a long one between two
+   * pushes.
+   */
   function hasWork(host: ChatHost): boolean {
     const { panel } = host;
     const isQueued = panel.queue.length > 0 && !waitsForUser(host) && !parts.newcomers.holds(host);

@@ -1,5 +1,5 @@
 // Asks a cheap model about a turn that has shown nothing for long, and cuts one that hangs. Its runner then does the
-// same task again without a word, unless the turn may have acted. Silence alone never cuts a turn, and as a model may only
+// same task again without a word, unless the turn may have acted. Silence alone never cuts a turn. As a model may only
 // guess about it, that takes two guesses in a row, with no sign of life between them.
 import { attemptAsync } from '../../../base/answer.ts';
 import { within } from '../../../base/clock.ts';
@@ -15,12 +15,12 @@ const STUCK_MS = 15 * MINUTE;
 const STUCK_RECARGA_MS = 2 * HOUR;
 const STUCK_JUICIOS_MAX = 3;
 const RESTARTS_MAX = 2;
-/** A restart needs so many. */
+/** How many questions to the judge come back with time. A restart needs so many. */
 const JUICIOS_DE_RECARGA = 2;
 
 const SMALL_MODEL_TAKES = 6000;
 const MODEL_TAKES = 20_000;
-/** The engine keeps those limits itself; this is for its answer to arrive. */
+/** How long the answer may take to arrive. The engine keeps the limits above itself. */
 const ANSWER_MARGIN = 1000;
 const TASK_LENGTH = 300;
 
@@ -48,7 +48,7 @@ function refill(panel: LiveChat, now: number): Pick<LiveChat, '_stuckRecarga' | 
   return { _stuckRecarga: now, _stuckJudged: STUCK_JUICIOS_MAX - JUICIOS_DE_RECARGA };
 }
 
-/** Anything but this one word, in whatever case, leaves the turn alone. */
+/** Whether the judge holds the turn for stuck. Anything but this one word, in whatever case, leaves it alone. */
 export const saysStuck = (answer: string) => /^STUCK(?![A-Z])/.test(answer.trim().toUpperCase());
 
 export type StuckVerdict =
@@ -60,7 +60,7 @@ export type StuckVerdict =
   | 'suspect'
   | 'hangs';
 
-/** `asked`: the turn as it was when the judge was asked. */
+/** What the judge's answer means for the turn. `asked`: the turn as it was when the judge was asked. */
 export function judgeStuck(
   { busy, reqId, _lastActivity, _stuckPrimero }: LiveChat,
   asked: Pick<LiveChat, 'reqId' | '_lastActivity'>,

@@ -16,7 +16,9 @@ import { INTERPRETES, PATTERN_OPTIONS, RASTREADORES, type Walker } from './table
 
 const NESTING_MAX = 3;
 const SHOWN_MAX = 80;
-/** A depth of 2 already enters the folders inside the home folder. */
+/**
+ * The depths that keep a walk out of the protected folders. One of 2 already enters the folders inside the home folder.
+ */
 const SHALLOW = /^=?0*[01]$/;
 const SHORT_OPTIONS = /^-\w+$/;
 

@@ -55,7 +55,7 @@ function pathOf(word: string, home: Home): string {
 
 export const homeAt = (path: string): Home => ({ path, names: routeOf(path).names });
 
-/** An empty path is the home folder. */
+/** Where a path leads. An empty one is the home folder. */
 export function placeOf(path: string, home: Home): Place {
   return follow(routeOf(path), { shared: home.names.length, beyond: 0 }, home);
 }

@@ -3,13 +3,13 @@ import { ENVOLTORIOS, INTERPRETES, RASTREADORES } from './tables.ts';
 
 export interface Segment {
   text: string;
-  /** The one before it; empty for the first segment. */
+  /** The separator before it; empty for the first segment. */
   separator: string;
 }
 
 const SUBSTITUTION = /\$\(([^()]*)\)|`([^`]*)`/g;
 const SEPARATORS = '\n;|&';
-/** An assignment, an option, or a piece of something quoted or grouped. */
+/** What may stand before a program: an assignment, an option, or a piece of something quoted or grouped. */
 const BEFORE_PROGRAM = /^\w+=|^-|["'()]/;
 const OPTION = /^--?\w[\w-]*$/;
 

@@ -16,7 +16,10 @@ export function fileTools(context: MainContext) {
   const pathOf = (input: Fields, scope: ToolScope) => resolvePath(requiredText(input, 'path'), scope, folders.home);
 
   return {
-    /** Only a missing file reads as empty: a model that took an unreadable one for empty would write over it. */
+    /**
+     * Reads the beginning of a file. Only a missing one reads as empty: a model that took an unreadable one for empty
+     * would write over it.
+     */
     read_file(input, scope) {
       const file = pathOf(input, scope);
       return unlessAbsent(() => readHeadStrict(fs, file, READ_BYTES))?.slice(0, READ_CHARACTERS) ?? '';

@@ -1,5 +1,5 @@
-// Finding, listing and choosing folders. The limits of the project listing and the name search decide only whether a folder
-// is entered, and no link is followed.
+// Finding, listing and choosing folders. The limits of the project listing and the name search decide only whether a
+// folder is entered, and no link is followed.
 import type { Dirent } from 'node:fs';
 import { join } from 'node:path';
 import { attemptAsync } from '../../../../base/answer.ts';
@@ -29,7 +29,7 @@ async function visibleEntries(fs: FileSystem, folder: string): Promise<Dirent[]>
 
 const shownName = (entry: Dirent): string => (entry.isDirectory() ? `${entry.name}/` : entry.name);
 
-/** Paths relative to `root`. Rejects when a folder cannot be read. */
+/** Lists all files below `root`, as paths relative to it. Rejects when a folder cannot be read. */
 async function listFiles({ fs, folders: { home } }: Services, root: string): Promise<string[]> {
   const listed: string[] = [];
 
@@ -48,7 +48,10 @@ async function listFiles({ fs, folders: { home } }: Services, root: string): Pro
   return listed;
 }
 
-/** Absolute paths; `omitidas` are the protected folders that it met. The root itself is always searched. */
+/**
+ * Finds files and folders by name, as absolute paths; `omitidas` are the protected folders that it met. The root itself
+ * is always searched.
+ */
 async function findMatches({ fs, folders: { home } }: Services, wanted: string, root: string) {
   const query = wanted.toLowerCase();
   const results: string[] = [];

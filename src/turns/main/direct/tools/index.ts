@@ -10,7 +10,7 @@ import type { ToolName } from './specs.ts';
 import type { Tool, ToolScope } from './tool.ts';
 import { vaultTools } from './vault.ts';
 
-/** Never rejects. */
+/** Runs the tool of this name. Never rejects. */
 export type RunTool = (name: string, input: Fields, scope: ToolScope) => Promise<string>;
 
 export function createTools(context: MainContext, ports: DirectPorts): RunTool {

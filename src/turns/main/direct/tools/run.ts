@@ -20,7 +20,7 @@ const sweepsHome = (part: string) =>
 type CommandPorts = Pick<DirectPorts, 'approveRun' | 'processes' | 'signIn'>;
 
 export function commandTool({ services: { fs, folders } }: MainContext, ports: CommandPorts): Tool {
-  /** For every turn, until the application ends. */
+  /** Whether the user has allowed all commands, of every turn, until the application ends. */
   let runAlwaysAllowed = false;
 
   async function isApproved(command: string, cwd: string | undefined, scope: ToolScope): Promise<boolean> {

@@ -2,9 +2,9 @@
 import { isAbsolute, join, resolve } from 'node:path';
 import type { Fields } from '../../../../base/json.ts';
 
-/** One for each turn, so that two at once never see each other's folder. */
+/** What the tools of a turn share. Each turn has its own, so that two at once never see each other's folder. */
 export interface ToolScope {
-  /** Empty when the turn has no folder. `set_project` and `open_folder` change it. */
+  /** The project folder; empty when the turn has none. `set_project` and `open_folder` change it. */
   dir: string;
   readonly reqId: string | undefined;
   stopped(): boolean;
@@ -25,7 +25,7 @@ export function requiredText(input: Fields, name: string): string {
   return value;
 }
 
-/** Anywhere on the computer: that is what the tools are for. */
+/** The absolute path, anywhere on the computer: that is what the tools are for. */
 export function resolvePath(path: string | undefined, { dir }: ToolScope, home: string): string {
   if (!path) return dir || home;
   if (path.startsWith('~')) return join(home, path.slice(1));

@@ -11,10 +11,16 @@ import { PRIVATE } from '../../../../base/main/write.ts';
 
 const MODE_BITS = 0o7777;
 
-/** A closed folder, an owner or a mode that is not ours to give, a mount point: the file may be writable all the same. */
+/**
+ * The failures after which the file may be writable all the same: a closed folder, an owner or a mode that is not ours
+ * to give, a mount point.
+ */
 const NOT_REPLACEABLE = new Set<unknown>(['EACCES', 'EROFS', 'EPERM', 'EINVAL', 'ENOTSUP', 'ENOSYS', 'EBUSY']);
 
-/** Node's own recursive `mkdir` never ends below a folder that answers every attempt with ENOENT, as /proc does. */
+/**
+ * Makes a folder and those around it. Node's own recursive `mkdir` never ends below a folder that answers every attempt
+ * with ENOENT, as /proc does.
+ */
 async function makeFolder(fs: FileSystem, folder: string): Promise<void> {
   if (unlessAbsent(() => fs.statSync(folder))) return;
   await makeFolder(fs, dirname(folder));
