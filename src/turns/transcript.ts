@@ -2,6 +2,7 @@
 import { withoutMentions } from '../agents/mentions.ts';
 import { textOf } from '../base/json.ts';
 import { LINE_BREAK } from '../base/prose.ts';
+import type { ChatMessage } from '../conversations/records.ts';
 
 export interface Spoken {
   role?: string;
@@ -70,3 +71,10 @@ export function roomBeside<Message extends Spoken>(
 export function newestUserText(messages: readonly Spoken[]): string {
   return contentOf(messages.findLast(({ role, _shared }) => role === 'user' && !_shared));
 }
+
+/**
+ * The user's newest message in view, which a turn answers. The application's own notes come and go between two tries of
+ * one task.
+ */
+export const taskOf = (messages: readonly ChatMessage[]) =>
+  messages.findLast(({ role, _hidden, _system, _shared }) => role === 'user' && !_hidden && !_system && !_shared);

@@ -4,12 +4,6 @@ import type { ChatMessage } from '../../conversations/records.ts';
 import { lastIsUnanswered, tareaCortada } from '../../conversations/unanswered.ts';
 import type { Parts } from './parts.ts';
 
-/**
- * Whether a chat is so long that the page should not save it more than once in one go. Every save compares the whole
- * chat with what the store has, and the user would notice the pause.
- */
-export const isVeryLong = (history: readonly ChatMessage[]) => history.length > 5000;
-
 /** No turn runs, no reply is being applied, and no queued message is on its way into the history. */
 export const isIdle = ({ panel }: ChatHost) => !panel.busy && !panel._finalizing && !panel._queueCommitting;
 
@@ -21,3 +15,9 @@ export const isCut = (host: ChatHost, { tasks }: Parts) => tareaCortada(host, ho
  * The task may have ended on another road.
  */
 export const hasOpenTask = (host: ChatHost) => lastIsUnanswered(host.history()) || host.pendingContinuation() !== null;
+
+/**
+ * Whether a chat is so long that the page should not save it more than once in one go. Every save compares the whole
+ * chat with what the store has, and the user would notice the pause.
+ */
+export const isVeryLong = (history: readonly ChatMessage[]) => history.length > 5000;

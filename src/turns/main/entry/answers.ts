@@ -3,19 +3,17 @@ import { sanitizeProviderDiagnostic } from '../../../accounts/failures/diagnosti
 import { isThrottling } from '../../../accounts/failures/quota.ts';
 import { esFalloDeSesion } from '../../../accounts/failures/session.ts';
 import { BUSY } from '../../../accounts/failures/wording.ts';
-import type { RunEffects } from '../../../agents/records.ts';
 import { messageOf } from '../../../base/answer.ts';
 import { textOf } from '../../../base/json.ts';
+import { mayHaveActed } from '../../../outcome/terminal.ts';
 import type { FailedTurn, RanTurn } from '../../records.ts';
 import { cierraOrdenes, sinFirmaContexto } from '../../reply-text.ts';
-import { hasActed, type TurnFailure, type TurnOutcome } from '../turn.ts';
+import type { TurnFailure, TurnOutcome } from '../turn.ts';
 
 export interface Circumstances extends Pick<RanTurn, 'trabajadoMs' | 'folder'> {
   /** The reason of the request's stop, while one is known. */
   stopReason: string | undefined;
 }
-
-const mayHaveActed = (effects: RunEffects) => effects.safeToReplay === false || hasActed(effects);
 
 export function ranAnswer(outcome: TurnOutcome, { trabajadoMs, folder, stopReason }: Circumstances): RanTurn {
   const { tokens, model, aborted = false, actions = [], notDone, skills = [], gptRan, nnViolation = false } = outcome;

@@ -6,8 +6,9 @@ import type { RunProgress } from '../../../agents/records.ts';
 import { raizDe } from '../../../agents/request-ids.ts';
 import type { Clock } from '../../../base/clock.ts';
 import type { LeftTurn, TurnAnswer } from '../../records.ts';
+import { taskOf } from '../../transcript.ts';
 import type { Turn } from '../turn.ts';
-import { actionIn, type TurnNote, type TurnNotes, taskOf, withOpenEnd } from './turn-notes.ts';
+import { actionIn, type TurnNote, type TurnNotes, withOpenEnd } from './turn-notes.ts';
 
 /** Far above what a user has open. Beyond it, the oldest that have ended are forgotten. */
 const KEPT_MAX = 100;

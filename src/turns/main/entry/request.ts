@@ -6,9 +6,9 @@ import type { Handler } from '../../../bridge/main/registry.ts';
 import { UNKNOWN_HISTORY } from '../../../conversations/record/history-changes.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
 import type { ProgressEvent } from '../../records.ts';
+import { taskOf } from '../../transcript.ts';
 import type { Turn } from '../turn.ts';
 import type { EntryPorts } from './ports.ts';
-import { taskOf } from './turn-notes.ts';
 
 type Send = Handler<Invokes['chat:send']>;
 

@@ -8,7 +8,6 @@ import { readJsonBounded } from '../../../base/main/read.ts';
 import { writeCacheText } from '../../../base/main/write.ts';
 import { MiB } from '../../../base/sizes.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
-import type { ChatMessage } from '../../../conversations/records.ts';
 import type { LeftTurn } from '../../records.ts';
 
 const FILE_CAP = 16 * MiB;
@@ -48,10 +47,6 @@ export function withOpenEnd(actions: readonly string[]): string[] {
   });
   return known.length > 0 ? [...known.slice(tooFar + 1), ACCIONES_INCOMPLETAS] : [];
 }
-
-/** The message that a turn answers. The application's own notes come and go between two tries of one task. */
-export const taskOf = (messages: readonly ChatMessage[]) =>
-  messages.findLast(({ role, _hidden, _system, _shared }) => role === 'user' && !_hidden && !_system && !_shared);
 
 export function createTurnNotes({ services: { fs }, profile }: MainContext): TurnNotes {
   const file = join(profile, 'turnos-en-curso.json');

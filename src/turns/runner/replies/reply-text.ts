@@ -3,6 +3,7 @@ import { type MaybeText, phrase, WORD_START } from '../../../base/prose.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
 import { request } from '../../../outcome/user-waits.ts';
 import { replaceOutsideCode, visible } from '../../../outcome/visible.ts';
+import { taskOf } from '../../transcript.ts';
 
 /** What Codex's driver answers for an agent that ended without a word. */
 const NO_WORDS = /^\s*\(no response\)\s*$/;
@@ -15,9 +16,7 @@ export const hasRealContent = (text: MaybeText) => /[\p{L}\p{N}]/u.test(visible(
 
 /** The user's latest words, whatever notes have followed them. */
 export function lastUserText(history: readonly ChatMessage[]): string {
-  const asked = history.findLast(
-    ({ role, _system, _hidden, _shared }) => role === 'user' && !_system && !_hidden && !_shared,
-  );
+  const asked = taskOf(history);
   return asked?.text || asked?.content || '';
 }
 
