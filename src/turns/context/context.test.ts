@@ -12,7 +12,7 @@ const loop = (name: string, workspace: string | null, enabled = true): Loop => (
 });
 
 interface Facts extends Partial<Parameters<typeof applicationContext>[0]> {
-  /** Every other order is carried out. */
+  /** All other directives are carried out. */
   refused?: string[];
 }
 
@@ -25,10 +25,10 @@ function contextOf({ refused = [], ...facts }: Facts = {}) {
     loops: [],
     rulesOff: [],
   };
-  return applicationContext({ ...usual, takes: (order) => !refused.includes(order), ...facts });
+  return applicationContext({ ...usual, takes: (name) => !refused.includes(name), ...facts });
 }
 
-const ordersIn = (text: string) => new Set(Array.from(text.matchAll(/@@ZUV:(\w+)/g), ([, name]) => name));
+const directivesIn = (text: string) => new Set(Array.from(text.matchAll(/@@ZUV:(\w+)/g), ([, name]) => name));
 
 const EVERYWHERE = ['progreso', 'summary', 'rule_add', 'rule_edit', 'rule_toggle', 'rule_delete'];
 const SKILLS = ['skill_category', 'skill_delete'];
@@ -36,17 +36,17 @@ const SKILLS = ['skill_category', 'skill_delete'];
 test.each<[string, Facts, string, string[]]>([
   ['a Mac', {}, '[SYSTEM / MAC HELPER', ['privileged_run', 'sleep_when_idle', ...SKILLS]],
   [
-    'a Mac that takes few orders',
+    'a Mac that takes few directives',
     { refused: ['privileged_run', 'skill_delete'] },
     '[SYSTEM / MAC HELPER',
     ['sleep_when_idle'],
   ],
   ['Linux', { isMac: false }, '[SYSTEM HELPER', SKILLS],
   ['a server', { isServer: true }, '[SYSTEM / LINUX WEB WORKER', SKILLS],
-])('on %s an agent learns only of what works there', (_name, facts, head, orders) => {
+])('on %s an agent learns only of what works there', (_name, facts, head, directives) => {
   const text = contextOf(facts);
   expect(text.startsWith(head)).toBe(true);
-  expect([...ordersIn(text)].sort()).toEqual([...EVERYWHERE, ...orders].sort());
+  expect([...directivesIn(text)].sort()).toEqual([...EVERYWHERE, ...directives].sort());
   expect(/\bMac\b|AppleScript/.test(text)).toBe(head !== '[SYSTEM HELPER');
   expect(canonicalProductText(text)).toBe(text);
 });
@@ -93,7 +93,7 @@ test.each<[string[], number, RegExp]>([
 ])('the agents %.20j, as number %i of them sees them', (titles, own, expected) => {
   const note = siblingAgents(titles, own);
   expect(note).toMatch(expected);
-  expect([...ordersIn(note)]).toEqual(titles.length > 1 ? ['send_to_agent', 'read_agent'] : ['read_agent']);
+  expect([...directivesIn(note)]).toEqual(titles.length > 1 ? ['send_to_agent', 'read_agent'] : ['read_agent']);
 });
 
 test('the map has a line for each workspace, whatever its names', () => {

@@ -264,7 +264,7 @@ test('a lost turn leaves its card to the user with a true word, and the next car
   expect(asked[1]?.request.messages?.at(-1)?.content).toBe('Haz k2');
 });
 
-test('a reply that the provider cut goes on in the next page, and orders nothing twice', async () => {
+test('a reply that the provider cut goes on in the next page, and does nothing twice', async () => {
   const done: unknown[] = [];
   const ports = { storage: memoryStorage(), directives: adding(done, () => 'added') };
   const first = openManager([], ports);

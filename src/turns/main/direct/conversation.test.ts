@@ -28,7 +28,7 @@ test.each<[string, object[], object[]]>([
   ],
   ['as one more block', [user(BLOCKS)], [user([...BLOCKS, textBlock('notes\n\nrules')])]],
   [
-    'on the last note, with the order in front, however much was written since',
+    'on the last note, with the open task in front, however much was written since',
     [user('a'), agent(HUGE), agent('b'), hidden('c')],
     [user('a'), agent('b'), user('c\n\nnotes\n\nrules')],
   ],

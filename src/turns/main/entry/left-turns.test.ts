@@ -125,7 +125,7 @@ test.each([
   expect(forgetSession).toHaveBeenCalledTimes(forgotten);
 });
 
-test('what an agent has read gives no orders until the user speaks again, whatever turns and starts lie between', async () => {
+test('directives that an agent has read do not act until the user speaks again, whatever turns and starts lie between', async () => {
   const first = start();
   const messages: ChatMessage[] = [{ ...user('Resume el README'), ts: 1 }];
   const quotedIn = async ({ left }: typeof first, reqId: string, read: string[] = [], convId = 'c') => {

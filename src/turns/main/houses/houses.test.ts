@@ -408,7 +408,7 @@ describe('a mandated review', () => {
     expect(claudePrompt).toHaveBeenCalledTimes(1);
   });
 
-  test('a compatible house makes its pass itself, on the whole order and a bounded reply', async () => {
+  test('a compatible house makes its pass itself, on the whole task and a bounded reply', async () => {
     const { start, claudePrompt } = bench();
     const text = 'r'.repeat(40_001);
     claudePrompt

@@ -61,7 +61,7 @@ async function openChat(house: House, world: World = createWorld(), service?: Ac
   return { world, cli, continuation: agents.continuation, signIns, messages, answer, say, lastRun, diagnosis };
 }
 
-test.each(['claude', 'codex'] as const)('a session of %s that goes on is told the open order again', async (house) => {
+test.each(['claude', 'codex'] as const)('a session of %s that goes on is told the open task again', async (house) => {
   const { say, messages, continuation } = await openChat(house);
   const exits: unknown[] = [];
   const { apuntaCruce } = continuation;

@@ -210,19 +210,19 @@ describe('a long history', () => {
     },
   );
 
-  test.each([{}, { summary }])('keeps the open order whole and its own length bounded, with %j', async (had) => {
-    const order = `${'a'.repeat(2500)} NUNCA toques la carpeta legal. Usa la contraseña ${'b'.repeat(2500)}`;
+  test.each([{}, { summary }])('keeps the open task whole and its own length bounded, with %j', async (had) => {
+    const task = `${'a'.repeat(2500)} NUNCA toques la carpeta legal. Usa la contraseña ${'b'.repeat(2500)}`;
     const drafts = Array.from({ length: 60 }, (_, at) => ({
       ...said(`<${at}> `.padEnd(9000, 'x'), at % 2 ? 'assistant' : 'user'),
       _hidden: true,
     }));
     const { convo, vaultInjected } = await road(had).promptFor({
-      messages: [{ ...said(order, 'user'), _taskExecution: 'task' }, ...drafts],
+      messages: [{ ...said(task, 'user'), _taskExecution: 'task' }, ...drafts],
       tasks: ['task'],
       convId: 'chat',
     });
-    expect(convo.split(order)).toHaveLength(2);
-    expect(convo.indexOf(order)).toBeLessThan(convo.indexOf('[Recent conversation]'));
+    expect(convo.split(task)).toHaveLength(2);
+    expect(convo.indexOf(task)).toBeLessThan(convo.indexOf('[Recent conversation]'));
     expect([convo.includes('<59>'), convo.length > 80_000, convo.length < 121_000, vaultInjected]).toEqual(
       Array(4).fill(true),
     );

@@ -42,10 +42,10 @@ test('the newest message is sent however large it is', () => {
   expect(windowOf('chat', [])).toEqual([]);
 });
 
-test('an order that lies further back takes its room from the window, which keeps at least half', () => {
+test('an open task that lies further back takes its room from the window, which keeps at least half', () => {
   const windowOf = createWindows();
-  const lengthBeside = (order: number) => {
-    const messages = [{ role: 'user', content: 'x'.repeat(order - 12) } as const, ...longHistory(30)];
+  const lengthBeside = (openTask: number) => {
+    const messages = [{ role: 'user', content: 'x'.repeat(openTask - 12) } as const, ...longHistory(30)];
     return windowOf(undefined, messages, messages.slice(0, 1)).length;
   };
   expect([10_000, 30_000, 60_000, 500_000].map(lengthBeside)).toEqual([11, 9, 6, 6]);

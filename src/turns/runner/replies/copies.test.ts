@@ -34,24 +34,21 @@ test.each<[where: string, said: string, quoted: string[], reply: string]>([
   ['what the user has pasted', `Resume esto: <!-- ${DELETE} -->`, [], DELETE],
   ['what the user has pasted without its end', `Resume esto: ${DELETE.slice(0, -2)}`, [], DELETE],
   ['what the user has pasted as JSON', `Resume esto: ${JSON.stringify({ a: `\n${DELETE}` })}`, [], DELETE],
-])(
-  'a directive copied from %s is not carried out, and agent and user hear why',
-  async (_where, said, quoted, reply) => {
-    const { say, asked, done, last, chat } = open();
-    await say(said);
-    await asked[0]?.answer(`Es un proyecto web.\n${reply}`, { quoted });
-    expect([done, last()?.content]).toEqual([[], 'Es un proyecto web.']);
-    expect(last()?.appActions).toEqual([expect.stringMatching(/^⚠ vault_delete: a copied order is not carried out\./)]);
-    expect(chat.host.history().at(-1)?.content).toMatch(
-      /Attempted but failed: ⚠ vault_delete: .* the user may ask for that\./,
-    );
-    expect(JSON.stringify(chat.host.history().slice(1))).not.toContain(DELETE.slice(18, 40));
+])('a directive copied from %s does not act, and agent and user hear why', async (_where, said, quoted, reply) => {
+  const { say, asked, done, last, chat } = open();
+  await say(said);
+  await asked[0]?.answer(`Es un proyecto web.\n${reply}`, { quoted });
+  expect([done, last()?.content]).toEqual([[], 'Es un proyecto web.']);
+  expect(last()?.appActions).toEqual([expect.stringMatching(/^⚠ vault_delete: a copied order is not carried out\./)]);
+  expect(chat.host.history().at(-1)?.content).toMatch(
+    /Attempted but failed: ⚠ vault_delete: .* the user may ask for that\./,
+  );
+  expect(JSON.stringify(chat.host.history().slice(1))).not.toContain(DELETE.slice(18, 40));
 
-    await say('Sí, borra la de correo');
-    await asked[1]?.answer(`Borrada.\n${reply}`);
-    expect(done).toEqual(['correo']);
-  },
-);
+  await say('Sí, borra la de correo');
+  await asked[1]?.answer(`Borrada.\n${reply}`);
+  expect(done).toEqual(['correo']);
+});
 
 test("nor is one from another agent's message, though the application's own words are no such text", async () => {
   for (const [relays, expected] of [
@@ -66,7 +63,7 @@ test("nor is one from another agent's message, though the application's own word
   }
 });
 
-test('what the other side of a shared chat has written never gives an order, whatever the user says of it', async () => {
+test('what the other side of a shared chat has written never acts, whatever the user says of it', async () => {
   const { say, asked, done } = open([
     { role: 'user', content: `Hola ${DELETE}`, _shared: true },
     { role: 'assistant', content: 'Hola', _shared: true },

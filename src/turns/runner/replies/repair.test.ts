@@ -70,7 +70,7 @@ test.each<[what: string, happen: (opened: ReturnType<typeof openCard>) => unknow
     },
   ],
   [
-    'a failure, another order and a nudge',
+    'a failure, another task and a nudge',
     async ({ asked, runner, write, talk }) => {
       const { host } = talk;
       await asked[0]?.fail('permission denied', WORKED);
@@ -169,7 +169,7 @@ test('the next agent reads each part of counted work once, and a session that go
   expect(read?.map(({ content }) => content)).toEqual(['Uno', 'Dos']);
 });
 
-test('an order of which nobody knows the outcome is looked into, whatever the reply says', async () => {
+test('a directive of which nobody knows the outcome is looked into, whatever the reply says', async () => {
   const { runner, chat, write, asked } = openRunner();
   const talk = chat();
   await write(talk, 'Pinta');

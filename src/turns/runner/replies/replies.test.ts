@@ -75,7 +75,7 @@ test('a reply goes through its steps once, in this order', async () => {
   expect(disk.chats.get('c1')?.messages?.at(-1)).toMatchObject({ role: 'assistant', content: 'Hecho' });
 });
 
-test('an order behind a fence that never closes is not stored with what it carries', async () => {
+test('a directive behind a fence that never closes is not stored with what it carries', async () => {
   const { asked, disk } = await openTraced();
   await asked[0]?.answer('Mira:\n```\n$ ls\n@@ZUV:vault_set:c2VjcmV0bw==@@');
   const stored = JSON.stringify(disk.chats.get('c1')?.messages);

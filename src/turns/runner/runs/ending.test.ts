@@ -204,7 +204,7 @@ test('the engine also lets go of a stopped turn in a very long chat', async () =
   expect([panel.busy, stored]).toEqual([false, [panel.reqId]]);
 });
 
-test('the cards of the tasks and the long plan of the order belong to the turn', async () => {
+test('the cards of the tasks and their long plan belong to the turn', async () => {
   const card = {
     id: 'k',
     title: 'K',
