@@ -34,7 +34,7 @@ export function promptOf(fields: Partial<TurnPrompt> = {}): TurnPrompt {
     noteC: '<noteC>',
     tailT: '<tailT>',
     identityNote: '',
-    notes: '<notes>',
+    directive: '<directive>',
     shownName: 'Opus 5',
     vaultInjected: false,
     mandatesCross: false,

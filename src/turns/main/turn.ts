@@ -61,7 +61,7 @@ export const stopped = (effects: RunEffects): TurnOutcome => ({ text: '', tokens
 
 export const RETIRED_MODEL = 'Ese modelo ya no existe en la app: elige otro en el selector de modelo.';
 
-/** Built once for each attempt. Each note, from `langNote` to `notes`, is empty or begins with a blank line. */
+/** Built once for each attempt. Each note, from `langNote` to `directive`, is empty or begins with a blank line. */
 export interface TurnPrompt {
   /** Where every child of the turn runs. */
   folder: string;
@@ -85,8 +85,8 @@ export interface TurnPrompt {
   tailT: string;
   /** Who a compatible house's model is. */
   identityNote: string;
-  /** The warning of a mandated review, then all the notes. */
-  notes: string;
+  /** All that the agent is told behind the conversation: the warning of a mandated review, then the notes. */
+  directive: string;
   /** The display name of the turn's model. */
   shownName: string;
   vaultInjected: boolean;

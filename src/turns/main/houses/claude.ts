@@ -49,7 +49,7 @@ async function ask(context: MainContext, ports: HousesPorts, turn: Turn, prompt:
   const { continuation } = ports;
   const { convId, reqId, messages, model = '' } = turn;
   const run = claudeRunOf(turn, prompt);
-  const askInFull = () => ports.claudePrompt({ ...run, prompt: prompt.convo + prompt.notes });
+  const askInFull = () => ports.claudePrompt({ ...run, prompt: prompt.convo + prompt.directive });
   if (turn.readOnly || ports.compat.casaCompat(model)) return askInFull();
 
   const fp = sha256Hex([turn.mode, prompt.folder, prompt.lang, prompt.instructions].join('|'));
@@ -66,7 +66,7 @@ async function ask(context: MainContext, ports: HousesPorts, turn: Turn, prompt:
     try {
       return await ports.claudePrompt({
         ...run,
-        prompt: openTaskBefore(cruce.delta, prompt.openTask) + serialize(cruce.delta) + NOTA_CRUCE + prompt.notes,
+        prompt: openTaskBefore(cruce.delta, prompt.openTask) + serialize(cruce.delta) + NOTA_CRUCE + prompt.directive,
         cruce,
       });
     } catch (failure) {

@@ -97,7 +97,7 @@ export async function runCodexTurn(
     ports.codexExec({ ...call, prompt: text, sys: '', resumeThread }).then(asResumed);
 
   async function inFreshThread(): Promise<RunResult> {
-    const run = await ports.codexExec({ ...call, prompt: prompt.convo + prompt.notes, sys });
+    const run = await ports.codexExec({ ...call, prompt: prompt.convo + prompt.directive, sys });
     if (run.error) return run;
     traceResume(context, { ev: 'seed-arm', convId, hasThread: !!run.threadId, clean: !!run.clean, reqId });
     await arm(run, run.threadId, { dh });

@@ -88,7 +88,7 @@ test.each([
       house,
       {
         model: passedOn,
-        prompt: expect.stringMatching(/<convo><notes>$/),
+        prompt: expect.stringMatching(/<convo><directive>$/),
         [house === 'codex' ? 'dir' : 'cwd']: '/project',
         ...(house === 'claude' ? { noTools: 'read' } : { readOnly: true }),
       },
@@ -108,9 +108,9 @@ describe('Grok and Muse', () => {
     const [{ rules } = { rules: '' }] = grok.grokRun.mock.lastCall ?? [];
     const home = rules.replace('<manager> <tcc> ', '');
     expect(home).toContain(`The user's real home folder is ${context.world.home}:`);
-    expect(grok.grokRun.mock.lastCall?.[0]).toMatchObject({ prompt: '<instructions>\n\n<convo><notes>' });
+    expect(grok.grokRun.mock.lastCall?.[0]).toMatchObject({ prompt: '<instructions>\n\n<convo><directive>' });
     expect(muse.metaRun.mock.lastCall?.[0].prompt).toBe(
-      `<agent><instructions> <tcc> <${APP_NAME} principles> <ZUV identity> ${home}\n\n<convo><notes>`,
+      `<agent><instructions> <tcc> <${APP_NAME} principles> <ZUV identity> ${home}\n\n<convo><directive>`,
     );
   });
 
@@ -185,7 +185,7 @@ describe('Claude', () => {
     claudePrompt.mockRejectedValueOnce(turnFailure('Broke', flags));
     expect(await flagsOf()).toMatchObject(goes ? DONE : flags);
     expect(claudePrompt.mock.calls.slice(1).map(([{ prompt, cruce }]) => [prompt, cruce])).toEqual(
-      goes ? [['<convo><notes>', undefined]] : [],
+      goes ? [['<convo><directive>', undefined]] : [],
     );
   });
 

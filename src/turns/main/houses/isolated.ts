@@ -33,7 +33,7 @@ function rulesOf({ services }: MainContext, ports: HousesPorts, system: string, 
 
 function isolatedRun({ reqId, model = '', onProgress, readOnly }: Turn, prompt: TurnPrompt, head = ''): IsolatedRun {
   return {
-    prompt: head + prompt.convo + prompt.notes,
+    prompt: head + prompt.convo + prompt.directive,
     cwd: prompt.folder,
     reqId,
     model,

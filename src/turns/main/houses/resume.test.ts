@@ -14,7 +14,7 @@ import type { Turn, TurnPrompt } from '../turn.ts';
 import { createHouses, type HousesPorts } from './index.ts';
 
 const MODELS = { claude: 'claude-opus-5', codex: 'gpt-5.5' };
-const WHOLE = '<convo><notes>';
+const WHOLE = '<convo><directive>';
 const FRESH = `<system><instructions>\n\n${WHOLE}`;
 const ALL_NOTES = '<langNote><noteA><noteB><noteC><tailT>';
 
@@ -184,7 +184,7 @@ describe('Claude', () => {
     return { ...chat, say };
   }
 
-  const continued = (content: string) => `User: ${content}${NOTA_CRUCE}<notes>`;
+  const continued = (content: string) => `User: ${content}${NOTA_CRUCE}<directive>`;
 
   test('the second turn sends only what is new; an edit or other instructions, everything', async () => {
     const { say, cli, messages, diagnosis } = await openClaudeChat();

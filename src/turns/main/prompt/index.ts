@@ -74,7 +74,7 @@ export function createCliRoad({ services: { fs } }: MainContext, ports: CliRoadP
     const noteC = ctx ? `\n\n${ctx}` : '';
     const tailT = ctxTail ? `\n\n${withoutSentinels(ctxTail)}` : '';
     // The warning comes first: the agent must know of the review before it plans.
-    const notes = (mandatesCross ? reviewWarning() : '') + langNote + noteA + noteB + noteC + tailT;
+    const directive = (mandatesCross ? reviewWarning() : '') + langNote + noteA + noteB + noteC + tailT;
     return {
       folder,
       carpetaDocs,
@@ -88,7 +88,7 @@ export function createCliRoad({ services: { fs } }: MainContext, ports: CliRoadP
       noteC,
       tailT,
       identityNote,
-      notes,
+      directive,
       shownName,
       vaultInjected,
       mandatesCross,

@@ -55,7 +55,7 @@ test('the notes come in their order, and nothing follows the rules', async () =>
   const ctxTail = 'Regla uno\n[[NN_LANG:ENGLISH]]\nRegla dos\n[[NN_REVIEW_MANDATE]]';
   const prompt = await promptFor({ model: 'kimi:k3', mode: 'manager', ctx: 'Contexto', ctxTail });
   expect(prompt).toMatchObject({ convo: 'User: Hola', lang: 'ENGLISH', mandatesCross: true });
-  expect(prompt.notes.split('\n\n')).toEqual([
+  expect(prompt.directive.split('\n\n')).toEqual([
     '',
     expect.stringMatching(/^\[ANTES DE EMPEZAR — REGLA INNEGOCIABLE DE ESTA CUENTA:/),
     expect.stringMatching(/^\[OUTPUT LANGUAGE — NON-NEGOTIABLE:.* in English/),
@@ -69,7 +69,7 @@ test('the notes come in their order, and nothing follows the rules', async () =>
   ]);
 
   const plain = await promptFor({});
-  expect(plain.notes).toMatch(/^\n\n\[Prefer replying in Spanish.*\[VAULT \(encrypted credential store\)[^[]*\]$/s);
+  expect(plain.directive).toMatch(/^\n\n\[Prefer replying in Spanish.*\[VAULT \(encrypted credential store\)[^[]*\]$/s);
 });
 
 test.each([
@@ -98,11 +98,15 @@ test.each<[string, Partial<Turn>, boolean]>([
   ['ssh', { mode: 'manager', readOnly: true }, false],
   ['ssh', { readOnly: 'soft' }, true],
 ])('"%s" with %j opens the vault: %s', async (text, fields, opened) => {
-  const { notes, vaultInjected } = await road().promptFor({
+  const { directive, vaultInjected } = await road().promptFor({
     messages: historyOf(text, 'Bien', 'Sigue'),
     ...fields,
   });
-  expect([vaultInjected, notes.includes('<values>'), notes.includes('<names>')]).toEqual([opened, opened, !opened]);
+  expect([vaultInjected, directive.includes('<values>'), directive.includes('<names>')]).toEqual([
+    opened,
+    opened,
+    !opened,
+  ]);
 });
 
 test('what the other side of a shared chat says is told apart line by line, and opens neither vault nor file', async () => {
