@@ -22,7 +22,7 @@ export async function write(page: Page, index: number, text: string): Promise<vo
   await page.keyboard.press('Enter');
 }
 
-/** When it is over, the main process has all that the page had written: it takes the page's calls in order. */
+/** Waits until the main process has all that the page had written: it takes the page's calls in order. */
 export const written = (page: Page) => page.evaluate(() => window.api.liveReqs());
 
 export const onScreen = (page: Page) =>

@@ -13,7 +13,7 @@ export const boardFile = ({ root }: World) => join(zuvPaths(root).data, 'kanban.
 export const storedBoard = (world: World): { _zuvTgGen: number; value: BoardDocument } =>
   JSON.parse(readFileSync(boardFile(world), 'utf8'));
 
-/** As another computer does, through a sync client. */
+/** Writes the board as another computer does, through a sync client. */
 export function putBoard(world: World, value: object, gen = 1): void {
   for (const ending of ['', '.bak']) writeFileSync(boardFile(world) + ending, sealEnvelope(gen, value));
 }

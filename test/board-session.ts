@@ -135,7 +135,7 @@ export function boardFolder() {
         cardCalled(from).title = to;
         session.saveKanban();
       },
-      /** Only takes the card out of the live board. */
+      /** Takes the card out of the live board, and does no more. */
       takeAway(title: string) {
         const card = cardCalled(title);
         const board = kbRealBoardOf(document(), card.id);

@@ -59,7 +59,7 @@ export function storeFolder(world: World = createWorld()) {
       const watched = watchedFs((operation) => folder.see({ ...operation, path: basename(operation.path) }));
       return crearAlmacenKanban({ fs: watched, platform: 'linux', dir, now: () => folder.now, ...options });
     },
-    /** From now on this operation fails on these files, and nothing else does. */
+    /** Lets this operation fail on these files from now on, and nothing else. */
     refuse(name: string, files: string[], code = 'EACCES'): void {
       folder.see = (operation) => {
         if (operation.name === name && files.includes(operation.path)) throw systemError(code);

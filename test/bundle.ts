@@ -95,7 +95,7 @@ const STAND_INS = {
   launchctl: '',
   lsregister: '',
   open: '',
-  // As on a disk that cannot exchange two names.
+  // It fails, as on a disk that cannot exchange two names.
   osascript: 'exit 1',
   xattr: '',
 };
@@ -119,7 +119,7 @@ export function installMacTools(folder: string) {
     replace,
     /** A script in which their paths are those of the stand-ins. */
     redirect,
-    /** For `Services` and for `processes`: starts a stand-in for the tool, and any other program as it is. */
+    /** Starts a stand-in for the tool, and any other program as it is: for `Services` and for `processes`. */
     spawn: ((program: string, ...rest: [string[], object]) =>
       spawn(redirect(program), ...rest)) as unknown as Services['spawn'],
     /** Such as "open -n /Applications/Telvano.app", in their order. */
@@ -133,7 +133,7 @@ export function openInstalled({ version = '1.2.3', name = 'Telvano.app', service
   const tools = installMacTools(join(world.folder, 'mac'));
   const publisher = createPublisher();
   const cur = putBundle(join(world.folder, "Ana's (1) + é", name), version);
-  // Beside the built application, as in a bundle's resources.
+  // The updater lies beside the built application, as in a bundle's resources.
   put(join(world.folder, 'updater'), {
     'zuv-updater.sh': tools.redirect(readFileSync('updater/zuv-updater.sh', 'utf8')),
   });

@@ -4,7 +4,10 @@ import { chatPages } from './chat-page.ts';
 
 type Inside = Awaited<ReturnType<ReturnType<typeof chatPages>>>['inside'];
 
-/** By their columns, on the board that is shown, each with its id as its title. From now on the disk takes every save. */
+/**
+ * Puts cards into the columns of the board that is shown, each with its id as its title. From now on the disk takes
+ * every save.
+ */
 export function putCards(inside: Inside, columns: Record<string, (Partial<KanbanCard> & { id: string })[]>) {
   return inside.evaluate(({ board, context }, columns) => {
     let gen = 0;
@@ -56,7 +59,7 @@ export function cardEditors() {
           ({ board }, id) => board.bootPorts.board().boards.find(({ cards }) => cards[id])?.cards[id],
           id,
         ),
-      /** As an agent or another device does. Null deletes the card. */
+      /** Changes a card as an agent or another device does. Null deletes it. */
       change: (id: string, fields: Partial<KanbanCard> | null) =>
         inside.evaluate(
           ({ board }, { id, fields }) => {

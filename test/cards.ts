@@ -32,7 +32,7 @@ export interface CardScene {
   /** What outlives the page. */
   disk?: {
     chats: Map<string, Conversation>;
-    /** After each change. */
+    /** Hears of each change of the board. */
     saveBoard(board: Board): void;
     /** A chat has found its place in a workspace. */
     saveLayout(): void;
@@ -204,7 +204,7 @@ export function openCards(
     parts,
     board,
     bury,
-    /** As the board's session does, whoever has deleted them. */
+    /** Deletes cards as the board's session does, whoever asked for it. */
     remove: (...ids: string[]) => parts.stops.kbCardsGone(bury(...ids)),
     live: boardPorts.live,
     /** The card ids of each column. */

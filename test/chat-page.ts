@@ -112,7 +112,7 @@ function driven(opened: OpenPage<Features>) {
           void Object.assign(conversations.chatState.panels[at] as ChatPanel, fields),
         [at, fields as object] as const,
       ),
-    /** As any sender does: into the history, then a save. */
+    /** Says something as any sender does: into the history, then a save. */
     say: (at: number, content: string) =>
       inside.evaluate(
         ({ conversations: { chatState, persistConversation } }, { at, content }) => {

@@ -87,7 +87,7 @@ export function startStore({ stored, world, web = false, purgeFilter }: StoreOpt
     see: (_: FileOperation): void => {},
     count: (name: string, within = '') =>
       operations.filter((operation) => operation.name === name && operation.path.includes(within)).length,
-    /** From now on, for every path that holds `within`. */
+    /** Lets an operation fail from now on, for every path that holds `within`. */
     refuse(name: string, code = 'EIO', within = '') {
       disk.see = (operation) => {
         if (operation.name === name && operation.path.includes(within)) throw systemError(code);

@@ -38,7 +38,7 @@ export function storedSpaces(world: World): Spaces {
   return Object.fromEntries(storedWorkspaces(world).map(({ name, panels }) => [name, panels]));
 }
 
-/** As a sync client would, behind the application's back. */
+/** Writes the layout as a sync client would, behind the application's back. */
 export function rewriteLayout(world: World, workspaces: Partial<Workspace>[]): void {
   const { _zuvTgGen: gen, value } = storedLayout(world);
   value.keys.workspaces = JSON.stringify(workspaces);

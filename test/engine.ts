@@ -12,7 +12,7 @@ import { createWorld, type World } from './world.ts';
 export function engineWorld(): World {
   const world = createWorld();
   pointAtRoot(world);
-  // As this user did in a terminal. Nobody signs in to the engine itself.
+  // This user has signed in, in a terminal. Nobody signs in to the engine itself.
   world.claude.signIn();
   return world;
 }
@@ -35,7 +35,7 @@ export const turnOf = (content: string, reqId: string) => ({
   messages: [{ role: 'user', content }],
 });
 
-/** With its web server there. */
+/** Starts an engine with its web server there. */
 export async function startEngine(world = engineWorld()) {
   const env = engineEnv(world);
   const engine = await launchEngine(world, env);

@@ -3,13 +3,13 @@ import type { FileHandle } from 'node:fs/promises';
 import type { FileSystem } from '../src/base/main/services.ts';
 
 export interface FileOperation {
-  /** As in `fs`, without "Sync". A file handle's `sync` is "fsync". */
+  /** Its name in `fs`, without "Sync". A file handle's `sync` is "fsync". */
   name: string;
-  /** For a descriptor or a handle, the path that it was opened with. */
+  /** Its first path. For a descriptor or a handle, the one that it was opened with. */
   path: string;
   /** The second path of a rename, a copy or a link. */
   to?: string;
-  /** Of a write: does half of it, as a full disk or a kill in its middle would. */
+  /** Does half of a write, as a full disk or a kill in its middle would. */
   tear?(): void;
   /** Set by `see`: the operation waits for it, as on a drive that is slow or gone. One that blocks fails instead. */
   until?: Promise<unknown>;

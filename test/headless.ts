@@ -121,13 +121,13 @@ function storageOver(log: StorageLog): KeyValueStorage {
   };
 }
 
-/** Of the one before: the `claude` that it finds late would be taken for that of the next. */
+/** Ends the choice of the world before: a `claude` that it finds late would be taken for that of the next. */
 let choiceEnds = async () => {};
 
 /** The page's features keep their state in their modules, so one that starts ends the one before it. */
 export async function startHeadless(world: World, changes: Partial<Services> = {}) {
   await choiceEnds();
-  // Without a history they store nothing more, which would reach the new store.
+  // Ends their saves, which would reach the new store: without a history they have nothing to save.
   for (const panel of chatState.panels.splice(0)) Object.assign(panel, { _disposed: true, convId: null, history: [] });
   pointAtRoot(world);
   // What asks whether a view is seen finds no markup.
@@ -190,7 +190,7 @@ export async function startHeadless(world: World, changes: Partial<Services> = {
   window.emit('load-finished');
   api.pageReady();
 
-  /** As the page opens it in a panel. */
+  /** Opens a chat as the page does in a panel. */
   async function openChat(convId: string) {
     const { host: inMemory, composer, panel: live } = memoryChat([], convId);
     const panel = live as ChatPanel;
@@ -215,7 +215,7 @@ export async function startHeadless(world: World, changes: Partial<Services> = {
         composer.text = text;
         return runner.queue.sendMessage(host);
       },
-      /** As ✕ does it. */
+      /** Stops the agent as ✕ does. */
       stop: () => abortMessage(panel),
       texts: () => panel.history.filter(({ _hidden, _system }) => !_hidden && !_system).map(({ content }) => content),
     };

@@ -103,7 +103,7 @@ export function openComputers({ below: roll, pick }: ReturnType<typeof randomFro
           const gone = [...state.deleted];
           return call(async () => {
             const answer = await main.files.save(sent);
-            // To a program that has died, the drive seems to be away, and nothing is lost with an empty list.
+            // The drive seems to be away to a program that has died, and nothing is lost with an empty list.
             if (answer.ok && main.disk.changesLeft > 0) saved(sent.loops, gone);
             return answer;
           });
@@ -122,9 +122,9 @@ export function openComputers({ below: roll, pick }: ReturnType<typeof randomFro
       /** Names that the page has shown. */
       shown: new Set<string>(),
       off: new Map<Loop, string>(),
-      /** When each last ended, was made or switched on. */
+      /** The time when each last ended, was made or switched on. */
       rested: new Map<string, number>(),
-      /** By the loop's name, what its pass began with. */
+      /** What each loop's pass began with, by the loop's name. */
       tasks: new Map<string, string>(),
       byUser: new Set<string>(),
       running: new Set<string>(),

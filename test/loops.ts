@@ -11,7 +11,7 @@ import { memoryStorage, RAN } from './runner.ts';
 export interface LoopScene {
   /** What the files hold, each loop with its scope. */
   stored?: StoredLoop[];
-  /** Of the workspaces w0, w1 and so on. A test may change the list. */
+  /** The folders of the workspaces w0, w1 and so on. A test may change the list. */
   folders?: string[];
   /** Replaces single ports. */
   ports?: Partial<LoopPorts>;

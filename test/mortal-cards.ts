@@ -26,17 +26,17 @@ export interface EngineTurn extends LeftTurn {
 export interface Desk {
   now: number;
   storage: ReturnType<typeof memoryStorage>;
-  /** As the main process has them, and as its last write left the file. */
+  /** The chats as the main process has them, and as its last write left the file. */
   chats: Map<string, Conversation>;
   chatFile: ReadonlyMap<string, Conversation>;
-  /** As texts. */
+  /** Board and workspaces as texts. */
   board: string;
   spaces: string;
-  /** By request. The main process takes their answers along when it ends. */
+  /** The engine's turns, by request. The main process takes their answers along when it ends. */
   turns: Map<string, EngineTurn>;
 }
 
-/** Until an ordinary save of a chat has reached the file. */
+/** The time until an ordinary save of a chat has reached the file. */
 const CHAT_WRITE = 200;
 
 interface StoredBoard {

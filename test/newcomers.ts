@@ -20,7 +20,7 @@ export function openInstallation(...own: string[]) {
   const may = new Map(own.map((id) => [id, true]));
   const state = {
     workspaces: [] as Workspace[],
-    /** By id; null while its folder is away. Others bring nothing. */
+    /** What each workspace has brought, by its id; null while its folder is away. Others bring nothing. */
     brought: {} as Record<string, Partial<Brought> | null>,
     isScreenFree: true,
     /** The profile takes what it is given. */
@@ -30,7 +30,7 @@ export function openInstallation(...own: string[]) {
 
   function start(clock: ManualClock = manualClock()) {
     const isRootKnown = may.get('') === true;
-    /** In the order in which it happened. */
+    /** What happened, in its order. */
     const log: string[] = [];
     const questions: Asked[] = [];
     const toasts: string[] = [];

@@ -50,7 +50,7 @@ export function openOwnChat({ disk, stored, clock = manualClock(), runner, ...mo
     history,
     chat,
     say: (text: string) => opened.write(chat, text),
-    /** As the next page begins. */
+    /** Goes on as the next page does at its start. */
     async resume() {
       opened.runner.resume.maybeResume(host);
       await clock.advance(2000);

@@ -62,7 +62,7 @@ function installFakeApi(webMode: boolean): void {
       }
       const outcome = Promise.withResolvers();
       const atOnce = fakeAnswers.has(member);
-      // As they were when they left: the page goes on changing its lists.
+      // Copies them as they were when they left: the page goes on changing its lists.
       const sent = args.map((arg) => (typeof arg === 'function' ? arg : structuredClone(arg)));
       fakeCalls.push({ member, args: sent, outcome: atOnce ? undefined : outcome });
       if (atOnce) outcome.resolve(structuredClone(fakeAnswers.get(member)));
@@ -165,7 +165,7 @@ export async function startPageBench<Features>(
       }
       page = await context.newPage();
       page.on('pageerror', (failure) => isFault(failure) && failFor(failure));
-      // Not before, because the process ends with its last page.
+      // The old page closes only now, because the process ends with its last page.
       await previous?.close();
       await emptyStorage(page);
       await page.addInitScript(installFakeApi, webMode);

@@ -22,7 +22,7 @@ export function useRoot({ world }: { world: World }): void {
   });
 }
 
-/** With their traces, and without their times. */
+/** The entries of the error log, with their traces and without their times. */
 function logEntries({ profile }: World): string[] {
   const file = join(profile, 'main-errors.log');
   const text = existsSync(file) ? readFileSync(file, 'utf8') : '';

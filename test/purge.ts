@@ -89,7 +89,7 @@ export function startPurge({
   const purge = createWorkspacePurge(context, turns, records);
   purge.register();
   context.registry.handle('conv:delete-folder', records.deleteChats as never);
-  /** Without options as the page does it: once the files are gone, the chats follow. */
+  /** Deletes the workspace's folder. Without options it does as the page: once the files are gone, the chats follow. */
   async function ask(options?: PurgeOptions, folder = workspaces.folder): Promise<PurgeAnswer> {
     const answer = (await context.invoke('ws:purge', folder, options)) as PurgeAnswer;
     if (answer.ok && !options) await context.invoke('conv:delete-folder', folder);

@@ -112,7 +112,7 @@ export function startWebServer(socketPath: string) {
     events,
     arrivals,
     rules,
-    /** Also after a cut: it then asks again for all that it does not know. */
+    /** Connects to the engine. After a cut it then asks again for all that it does not know. */
     connect: (token = TOKEN) => eventually('the engine', () => attach(token).catch(() => undefined), 60_000),
     cut() {
       line?.socket.destroy();

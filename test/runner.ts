@@ -142,7 +142,7 @@ export function openRunner({ outcome = unjudged, ...ports }: Scripted = {}, cloc
     runner,
     clock,
     storage,
-    /** As the runner knows them; a test may replace a member. */
+    /** The chats as the runner knows them; a test may replace a member. */
     chats,
     toasts,
     /** The calls of `api` that no test scripted. */
@@ -154,7 +154,7 @@ export function openRunner({ outcome = unjudged, ...ports }: Scripted = {}, cloc
       open.push(chat);
       return chat;
     },
-    /** As if the user typed it. */
+    /** Sends a text as if the user typed it. */
     async write({ host, composer }: Chat, text: string) {
       Object.assign(composer, { text });
       const result = await runner.queue.sendMessage(host);
@@ -164,7 +164,7 @@ export function openRunner({ outcome = unjudged, ...ports }: Scripted = {}, cloc
   };
 }
 
-/** As a new page finds the chat on disk and in page storage. */
+/** Opens a chat as a new page finds it on disk and in page storage. */
 export function openStored(
   opened: Pick<ReturnType<typeof openRunner>, 'chat' | 'storage'>,
   convId: string | null,

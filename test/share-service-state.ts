@@ -9,7 +9,7 @@ import type { VaultKeyWrap } from '../src/vault/shares/records.ts';
 
 /** Somebody with an account. */
 export interface Member {
-  /** As he wrote it when he joined. */
+  /** The address as he wrote it when he joined. */
   email: string;
   uid: number;
   key: string;
@@ -58,11 +58,11 @@ export interface ShareState {
   /** What was answered to each `opId` and `createId`. */
   made: Map<string, Fields>;
   telegram: {
-    /** By chat, the hash of the link key that was pasted there. */
+    /** The hash of the link key that was pasted in each chat, by the chat's id. */
     links: Map<string, string>;
     /** Who polled last with a hash. */
     pollers: Map<string, string>;
-    /** Not acknowledged yet, oldest first. */
+    /** Messages that nobody has acknowledged yet, oldest first. */
     waiting: { updateId: number; chatId: string; text: string; apiHash: string }[];
     /** What arrived on the phones, by out id and index, and pieces that were given up. */
     delivered: Map<string, { chatId: string; text: string }>;
@@ -95,7 +95,7 @@ function signs(sigPub: string, message: string, signature: unknown): boolean {
   return attempt(check) ?? false;
 }
 
-/** Of the keys' DER bytes, with a zero byte between them. */
+/** The digest of the keys' DER bytes, with a zero byte between them. */
 const digestOf = (...keys: string[]) =>
   sha256Hex(Buffer.concat(keys.flatMap((key) => [Buffer.alloc(1), Buffer.from(key, 'base64')]).slice(1)));
 
@@ -120,7 +120,7 @@ export function routesFor(state: ShareState, me: Member, people: ReadonlyMap<str
     return vault?.members.includes(my) ? vault : undefined;
   };
 
-  /** For somebody else with an account. */
+  /** Acts for somebody else with an account. */
   function forOther(body: Fields, act: (id: string, to: string) => Fields): Fields {
     const other = people.get(idOf(body.email));
     if (!other) return refused('no_such_user');

@@ -60,9 +60,9 @@ export interface SharePerson {
   email: string;
   uid: string;
   key: string;
-  /** For `testContext` and `testServices`. */
+  /** What `testContext` and `testServices` take. */
   services: Pick<Services, 'https' | 'endpoints' | 'shareSignIn'>;
-  /** For `startApp`. */
+  /** What `startApp` takes. */
   app: Pick<AppOptions, 'env' | 'before'>;
   call(route: ShareRoute, body?: object): Promise<Fields>;
 }

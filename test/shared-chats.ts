@@ -164,7 +164,7 @@ export function openSharer(person: SharePerson, disk = newDisk()) {
       onDisk(() => disk.chats.delete(convId));
       passes.dropSharesFor(new Set([convId]));
     },
-    /** As the dialog does it. */
+    /** Shares a chat as the dialog does. */
     async share(convId: string, email: string): Promise<void> {
       const title = _noLocalPaths(chatOf(convId).title ?? '');
       const messages = (await atHand.shareable(convId)) ?? [];

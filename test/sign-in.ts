@@ -42,7 +42,7 @@ export async function openSignIn(options: Parameters<typeof testContext>[0] = {}
   return { ...context, claude, codex, grok, clis, secrets, signIn, broker, refused };
 }
 
-/** Until a run of that command stands at the gate, or at `hang`. */
+/** Waits until a run of that command stands at the gate, or at `hang`. */
 export async function heldAt(program: Standin, command: Command, gate: string): Promise<void> {
   await expect.poll(() => program.runs(command).map((run) => run.waitingAt), { timeout: 20_000 }).toContain(gate);
 }

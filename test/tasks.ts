@@ -19,7 +19,7 @@ export const user = (content: string, fields: Partial<ChatMessage> = {}): ChatMe
 export const task = (content: string, fields: Partial<ChatMessage> = {}) =>
   user(content, { _taskExecution: content, _taskPending: true, ...fields });
 
-/** For a task: it asks one question for each list of cards. */
+/** Has a task wait for the user: it asks one question for each list of cards. */
 export function waitingFor(...cardIds: string[][]): Pick<ChatMessage, '_taskWaitingUser'> {
   const entries = cardIds.map((ids, at) => ({ group: `w${at + 1}`, createdAt: 10, reason: '¿Cuál?', ids }));
   return { _taskWaitingUser: { entries, ids: cardIds.flat(), reason: '¿Cuál?' } };

@@ -7,7 +7,7 @@ interface RunningTest {
   isOver: boolean;
 }
 
-/** So begins what a test fails with that has caused some. */
+/** The beginning of what a test fails with that has caused some. */
 export const FAULT = 'Code that must not fail has done so';
 
 const running = new AsyncLocalStorage<RunningTest>();
@@ -20,7 +20,7 @@ export function failFor(fault: unknown): void {
   else void Promise.reject(new Error(`A fault after "${test?.name}" had ended`, { cause: fault }));
 }
 
-/** For a test that wants them: those so far, which then fail nothing. */
+/** Hands the faults so far to a test that wants them. They then fail nothing. */
 export function takeFaults(): unknown[] {
   const faults = running.getStore()?.faults ?? new Set();
   const taken = [...faults];

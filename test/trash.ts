@@ -43,7 +43,10 @@ export function cardsIn(text: string): string[] {
   return [...text.matchAll(/Secret of (\w+)/g)].map(([, id]) => id ?? '');
 }
 
-/** In web mode unless told otherwise: a pass then waits for no device, so it ends within `clock.advance`. */
+/**
+ * Starts the board's service, in web mode unless told otherwise: a pass then waits for no device, so it ends within
+ * `clock.advance`.
+ */
 export function startBoard(options: Parameters<typeof testContext>[0] = {}, cards: string[] = []) {
   const context = testContext({ modes: { ZUV_WEB_MODE: true }, ...options });
   useRoot(context);
@@ -69,7 +72,7 @@ export function startBoard(options: Parameters<typeof testContext>[0] = {}, card
   return {
     ...context,
     service,
-    /** As the page hears it, which stands still meanwhile. The service goes on with the answer afterwards. */
+    /** Calls as the page does, which stands still meanwhile. The service goes on with the answer afterwards. */
     callNow(channel: string, ...args: unknown[]): unknown {
       reply = undefined;
       void context.call(channel, ...args);

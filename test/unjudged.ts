@@ -1,4 +1,4 @@
-// For tests of what a turn does with a reply, not of the reply: each one that says something is complete and verified.
+// Takes each reply that says something as complete and verified, for tests of what a turn does with it.
 import type { ReplyOutcome } from '../src/outcome/reply-outcome.ts';
 
 const outcomesOf = (actions: readonly string[]) => `[VERIFIED app outcomes — ${actions.join('; ')}]`;

@@ -15,7 +15,7 @@ interface Carried {
   files: { name: string; type: string; bytes: number[] }[];
 }
 
-/** In the page: as `web/page/adapter/uploads.ts` does it. */
+/** Pastes files in the page, as `web/page/adapter/uploads.ts` does. */
 function paste({ ticket, files }: Carried): void {
   const clipboardData = new DataTransfer();
   for (const { name, type, bytes } of files) {

@@ -83,7 +83,7 @@ export function computer(person: SharePerson, now: () => number, disk?: World) {
       installation.clock.setNow(now() + skew);
       return installation;
     },
-    /** After so many writes. */
+    /** Lets the installation die after so many writes. */
     kill(writes: number): void {
       if (this.at) writesLeft = writes;
     },

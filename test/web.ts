@@ -24,7 +24,7 @@ type Loss = 'request' | 'answer' | 'half' | 502;
 
 export interface Line {
   isUp: boolean;
-  /** Of each request, in ms. */
+  /** How long each request is held up, in ms. */
   delay: number;
   /** Bytes a second for all browsers together; 0 for as many as there are. */
   rate: number;
@@ -48,7 +48,7 @@ function ownCertificate(kit: Kit) {
   return certificate;
 }
 
-/** Below those that the system gives to whoever asks for any, so that nobody takes it before the server does. */
+/** A port below those that the system gives to whoever asks for any, so that nobody takes it before the server does. */
 export async function freePort(): Promise<number> {
   for (;;) {
     const port = 15_000 + Math.floor(Math.random() * 15_000);
@@ -69,7 +69,7 @@ const ofTheLine = ['connection', 'keep-alive', 'transfer-encoding', 'upgrade'];
 const withoutLine = (headers: IncomingHttpHeaders) =>
   Object.fromEntries(Object.entries(headers).filter(([name]) => !name.startsWith(':') && !ofTheLine.includes(name)));
 
-/** As the guide's sample does it, with faults on demand. */
+/** Starts a proxy like the one in the guide's sample, with faults on demand. */
 export async function startProxy(kit: Kit, target: number) {
   const losses: { path: string; loss: Loss }[] = [];
   const line: Line = { isUp: true, delay: 0, rate: 0 };
@@ -122,7 +122,7 @@ export async function startProxy(kit: Kit, target: number) {
   const inside = (server.address() as AddressInfo).port;
 
   const wires = new Set<[Socket, Socket]>();
-  /** When the line has carried all that it has taken. */
+  /** The time at which the line will have carried all that it has taken. */
   let freeAt = 0;
   function slowly(): Transform {
     return new Transform({
@@ -229,7 +229,7 @@ export function startBrowser(kit: Kit = currentKit(), ...switches: string[]): Pr
   });
 }
 
-/** For all tests of the file that asks. */
+/** One browser for all tests of the file that asks. */
 export async function sharedBrowser(): Promise<Browser> {
   const browser = await startBrowser();
   afterAll(() => browser.close());
@@ -261,7 +261,7 @@ export async function arrived({ server }: Pick<Web, 'server'>, page: Page, words
 }
 
 /**
- * As a user does who finds his tab after some trouble: he looks at what it asks, and waits until he may act and nothing
+ * Plays a user who finds his tab after some trouble: he looks at what it asks, and waits until he may act and nothing
  * of his is on its way any more.
  */
 export async function recover(web: Pick<Web, 'server' | 'restart'>, page: Page): Promise<void> {
@@ -290,11 +290,11 @@ export async function recover(web: Pick<Web, 'server' | 'restart'>, page: Page):
       await eventually('the end of the server', isOver, PATIENCE);
       if (!hasEnded) return false;
       await web.restart();
-      // On a busy machine that alone has used up most of the time there is.
+      // The look begins anew, because a busy machine has used up most of its time on this alone.
       await recover(web, page);
       return true;
     } else if (isOpen && isFree) {
-      // Not before, or a question that has just come would be closed unread.
+      // An earlier click would close a question unread that has just come.
       await press(/^Cerrar$/).click();
     } else if (!isOpen && !isFree && Date.now() - lastLook > 5000) {
       await page.keyboard.press('F10');

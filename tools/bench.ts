@@ -28,7 +28,7 @@ const BENCHES = {
   web: benchWeb,
   sharing: benchSharing,
   credentials: benchCredentials,
-  // Before the large stores, whose memory would hide its own.
+  // The agents come before the large stores, whose memory would hide their own.
   agents: benchAgents,
   turns: benchTurns,
   relay: benchRelay,

@@ -23,7 +23,7 @@ interface Chat {
   before?: [question: string, answer: string];
   task: string;
   work: Step[];
-  /** Without an answer its agent is still at work. */
+  /** What the agent answers; absent while it is still at work. */
   answer?: string;
 }
 

@@ -31,7 +31,7 @@ export function runInTerminal(script: string, args: string[], env: NodeJS.Proces
 /** A relaunched application inherits the output, so this waits for the last of them. */
 export function runApplication(script: string, env: NodeJS.ProcessEnv): Promise<number> {
   const child = spawn(process.execPath, [script], { stdio: ['inherit', 'pipe', 'inherit'], env });
-  // Not by `pipe`, which ends at the first failure: an output that nobody empties would hold up the application.
+  // `pipe` would end at the first failure, and an output that nobody empties would hold up the application.
   child.stdout.on('data', (chunk) => process.stdout.write(chunk));
   outliveOutput();
   return follow(child);

@@ -20,7 +20,7 @@ function aptInstall(packages: string[]): void {
   apt('install', '-y', '--no-install-recommends', ...packages);
 }
 
-/** Without a font for them, the signs before rules and skills are empty boxes. */
+/** Whether there is no font for signs: those before rules and skills are then empty boxes. */
 function lacksEmoji(): boolean {
   const { status, stdout } = spawnSync('fc-list', [':lang=und-zsye', 'family'], { encoding: 'utf8' });
   return status === 0 && stdout.trim() === '';

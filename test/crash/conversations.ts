@@ -48,7 +48,7 @@ export const saveOverForeign: CrashAct = async (context, arm) => {
   return verified(opened);
 };
 
-/** For a file that cannot be read. */
+/** Saves while the file cannot be read. */
 export const saveAside: CrashAct = afterLoad(verified);
 
 export const load: CrashAct = async (context, arm) => {

@@ -69,7 +69,7 @@ async function openChat(world: World) {
   };
 }
 
-/** Until whatever a load starts has begun. */
+/** Waits until whatever a load starts has begun. */
 const settles = () => pause(2 * chatWaits.drainAfterLoad);
 
 const talkOf =

@@ -12,7 +12,7 @@ const NO_RECORDS: DeletedRecords = { unlist: () => [], chatsSaved: async () => t
 
 function purging(options?: object): CrashAct {
   return async (context, arm) => {
-    // Without a process table, every run makes the same operations.
+    // Every run makes the same operations here, because there is no process table.
     context.services.platform = 'darwin';
     createWorkspacePurge(context, NO_TURNS, NO_RECORDS).register();
     arm();

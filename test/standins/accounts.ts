@@ -36,7 +36,7 @@ export interface Reply {
 
 export interface SeenRequest {
   route: string;
-  /** As asked; empty and 0 when the request named none. */
+  /** The provider and account that were asked for; empty and 0 when the request named none. */
   provider: string;
   accountId: number;
   headers: IncomingHttpHeaders;
@@ -48,7 +48,7 @@ export interface AccountsService {
   /** The one key that it accepts. This, `accounts` and `life` may be changed at any time. */
   key: string;
   accounts: StandinAccount[];
-  /** Of the next credentials, in seconds. */
+  /** How long the next credentials live, in seconds. */
   life: number;
   /** Oldest first, from the moment they arrive. */
   readonly requests: SeenRequest[];
@@ -126,7 +126,7 @@ function send(response: ServerResponse, { status = 200, json, html }: Reply): vo
   response.end(html ?? JSON.stringify(json));
 }
 
-/** For a bench or a tool, which must `close()` it. */
+/** Serves a bench or a tool, which must `close()` it. */
 export async function serveAccounts(
   options: Partial<Pick<AccountsService, 'accounts' | 'key' | 'life'>> = {},
 ): Promise<AccountsService> {
@@ -175,7 +175,7 @@ export async function serveAccounts(
 
     const next = scripts.get(route)?.shift() ?? 'usual';
     const reply = typeof next === 'string' ? READY_MADE[next](key) : next;
-    // Never in the step in which it arrived, or two requests sent together could not be seen to overlap.
+    // The answer never leaves in the step in which the request came, or two sent together could not be seen to overlap.
     await new Promise((resolve) => (reply.delay ? setTimeout(resolve, reply.delay).unref() : setImmediate(resolve)));
     if (reply.gate && !opened.has(reply.gate)) await once(gates, reply.gate);
     asking.delete(request);
@@ -186,7 +186,7 @@ export async function serveAccounts(
 
   const service = {
     origin: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
-    // As short as a key can be: no mask for long words would hide it.
+    // The key is as short as one can be: no mask for long words would hide it.
     key: `zuv_${randomBytes(10).toString('hex')}`,
     accounts: [
       { id: 1, provider: 'claude' },

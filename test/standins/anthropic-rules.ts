@@ -3,7 +3,7 @@ import { type Fields, isRecord, recordOf, recordsOf, textOf } from '../../src/ba
 
 export const OAUTH_OPENING = "You are Claude Code, Anthropic's official CLI for Claude.";
 
-/** As a sound one looks. */
+/** A request as a sound one looks. */
 export interface MessagesRequest {
   model: string;
   max_tokens: number;

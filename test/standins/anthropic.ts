@@ -19,7 +19,7 @@ export interface ModelReply {
   say?: string | string[];
   /** The tools that it asks for, after what it says. */
   use?: [name: string, input?: unknown][];
-  /** In place of "tool_use" or "end_turn". */
+  /** The reason in place of "tool_use" or "end_turn". */
   stop?: string;
   /** Input and output; 100 and 10 unless told. */
   tokens?: [number, number];
@@ -27,7 +27,7 @@ export interface ModelReply {
   status?: number;
   json?: unknown;
   html?: string;
-  /** Beside the content type. */
+  /** More headers, beside the content type. */
   headers?: Record<string, string>;
   /** Cuts the connection. */
   drop?: true;
@@ -45,7 +45,7 @@ export interface AnthropicApi {
   readonly origin: string;
   /** The one sign-in that it accepts, good for an hour of real time. A refresh replaces both of its tokens. */
   readonly session: OAuthSession;
-  /** To `/v1/messages`, oldest first, from the moment they arrive. */
+  /** Calls of `/v1/messages`, oldest first, from the moment they arrive. */
   readonly requests: SeenCall[];
   /** How many were asked for. */
   readonly refreshes: number;
@@ -108,7 +108,7 @@ function messageFor(model: string, { use = [], say = use.length > 0 ? [] : 'Done
 
 const isSpelledOut = (reply: ModelReply) => reply.drop || reply.html || 'json' in reply;
 
-/** For a bench or a tool, which must `close()` it. */
+/** Serves a bench or a tool, which must `close()` it. */
 export async function serveAnthropic(): Promise<AnthropicApi> {
   const replies: ModelReply[] = [];
   const refreshReplies: ModelReply[] = [];

@@ -17,7 +17,7 @@ export interface DictationStandin {
   runs(): { pid: number; args: string[]; env: Record<string, string> }[];
 }
 
-/** For a person who tries dictation by hand. */
+/** A sample for a person who tries dictation by hand. */
 export const SPOKEN_SAMPLE: DictationScript = {
   opening: ['READY', 'P revisa', 'P revisa las', 'P revisa las pruebas', 'F Revisa las pruebas.', 'P y', 'P y después'],
   pause: 600,

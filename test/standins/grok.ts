@@ -55,7 +55,7 @@ export async function startGrokVendor({ folder: worldFolder, env }: World) {
   env.XAI_WEB = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   return {
     confirm: () => mark('confirmed'),
-    /** From now on turns stay at work. */
+    /** Keeps turns at work from now on. */
     hold: () => mark('held'),
     release: () => rmSync(join(folder, 'held')),
     /** The turns so far, oldest first. */

@@ -4,7 +4,7 @@ import { type Run, stateOf } from './state.ts';
 
 const LOOK_EVERY_MS = 25;
 
-/** From now on the test plays the agent: `think` gives the steps of each turn that has no other scenario. */
+/** Lets the test play the agent: `think` gives the steps of each turn that has no other scenario. */
 export function playAgent({ path }: { path: string }, think: (run: Run) => Scenario): void {
   const state = stateOf(path);
   const answered = new Set<number>();
@@ -13,7 +13,7 @@ export function playAgent({ path }: { path: string }, think: (run: Run) => Scena
     for (const run of state.runs()) {
       if (run.waitingAt !== 'ask' || answered.has(run.startedAt)) continue;
       answered.add(run.startedAt);
-      // Not by its process id: a busy machine gives that to a later run as well.
+      // The run goes by its start, not by its process id: a busy machine gives that to a later run as well.
       state.keep(`for-${run.startedAt}`, stepsOf(think(run)));
     }
   }, LOOK_EVERY_MS);

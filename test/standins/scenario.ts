@@ -20,7 +20,7 @@ export type Action = { output?: string; meanwhile?: Step[]; refused?: true; unen
 export type Refusal =
   | { do: 'limit'; resetsAt?: number }
   | { do: 'lostSession' }
-  /** By the safeguards of the model. */
+  /** The safeguards of the model refuse. */
   | { do: 'flagged' }
   | { do: 'apiError'; status?: number; message: string };
 

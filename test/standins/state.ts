@@ -25,7 +25,10 @@ export interface Run {
   /** What Claude was given for its system prompt. */
   rules?: string;
   pid: number;
-  /** When the process began, and when a turn had given its answer: milliseconds since the epoch, with fractions. */
+  /**
+   * The times when the process began and when a turn had given its answer: milliseconds since the epoch, with
+   * fractions.
+   */
   startedAt: number;
   answeredAt?: number;
   /** The session (Claude) or thread (Codex) of a turn. */
@@ -105,7 +108,7 @@ export function stateOf(executable: string) {
       write(`${command}/${place}`, steps);
     },
 
-    /** Of several runs that read the same scenario, it belongs to the one that removes its file. */
+    /** Takes the next scenario. Of several runs that read the same one, it belongs to the one that removes its file. */
     dequeue(command: Command): Step[] | undefined {
       for (const place of queued(command)) {
         const steps = read<Step[]>(`${command}/${place}`);

@@ -83,7 +83,7 @@ function exitOnSignals(): void {
   }
 }
 
-/** Beside what it says on standard error. */
+/** Tells of a missing session on standard output, beside what it says on standard error. */
 function reportMissingSession(session: string, reason: string): void {
   const event = { type: 'result', subtype: 'error_during_execution', is_error: true, num_turns: 0 };
   write(STDOUT, jsonLines({ ...event, session_id: session, errors: [reason] }));

@@ -169,7 +169,10 @@ export function claudeTurn({ session, transcript, format, model, tools, deltas }
     ...more,
   });
 
-  /** As in the real program, the type is not the first field, and the usage is that of all messages together. */
+  /**
+   * The last event. As in the real program, its type is not the first field, and its usage is that of all messages
+   * together.
+   */
   function result(text: string, failure?: Failure, more = {}): string {
     if (format === 'text') return `${text}\n`;
     return lines([
@@ -181,7 +184,7 @@ export function claudeTurn({ session, transcript, format, model, tools, deltas }
         terminal_reason: failure ? 'api_error' : 'completed',
         is_error: failure !== undefined,
         num_turns: count + (failure ? 1 : 0),
-        // For a refused turn too; only `is_error` tells them apart.
+        // A refused turn says so too; only `is_error` tells them apart.
         subtype: 'success',
         api_error_status: failure?.status || null,
         api_error: failure?.code,

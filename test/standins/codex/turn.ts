@@ -92,7 +92,7 @@ function messageFor(refusal: Required<Refusal>): string {
   }
 }
 
-/** With microseconds, like the real one: three digits alone could pass for a status such as 503. */
+/** Logs with microseconds, like the real one: three digits alone could pass for a status such as 503. */
 function log(entry: string): void {
   write(STDERR, `${new Date().toISOString().replace('Z', '000Z')} ${entry}\n`);
 }

@@ -12,7 +12,7 @@ export interface Turn {
   refuse(refusal: Required<Refusal>): string;
   /** Absent where the program knows no such thing. */
   sendOn?(hook?: string): string;
-  /** In place of `begin`, and the whole turn. */
+  /** Tells what stands in place of `begin` and the whole turn when a hook refuses the prompt. */
   block?(prompt: string, reason: string): string;
   finish(answer: string): string;
 }

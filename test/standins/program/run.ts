@@ -58,7 +58,7 @@ export async function run(state: State, understand: (args: string[]) => Job, ref
   const obstacle = asked && (prompt.trim() ? asked.obstacle : 'Error: No prompt was given.');
   const steps = obstacle ? [] : choose(job.command, prompt, state);
 
-  // Before the record, so that a test may send its signal as soon as it sees the run.
+  // This comes before the record, so that a test may send its signal as soon as it sees the run.
   let ignoredTerms = 0;
   if (steps.some((step) => step.do === 'ignoreTerm')) {
     process.on('SIGTERM', () => state.record({ ignoredTerms: ++ignoredTerms }));
