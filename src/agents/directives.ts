@@ -27,7 +27,7 @@ export function _stableJson(value: unknown): string {
   return json;
 }
 
-/** It holds the payload in the clear, a credential perhaps: never store or log it, only its hash. */
+/** What makes two directives the same. It may hold a credential in the clear: never store or log it, only its hash. */
 export function _dirSig(name: string, payload = ''): string {
   const kind = name.toLowerCase();
   if (kind === 'open_panels') return `${kind}|${Number.parseInt(payload, 10) || 0}`;
@@ -58,7 +58,7 @@ export const WRAPPED_LINE = [
   String.raw`[\w+/=]+(?=@?[ \t\r]*(?:\n|$))`,
 ].join('');
 
-/** A credential may stand in any of their lines. */
+/** Finds directives that lack their end. A credential may stand in any of their lines. */
 export const UNCLOSED = new RegExp(
   [
     // JSON that was not encoded, up to an empty line, or to one that is none behind a closing brace.
@@ -69,7 +69,10 @@ export const UNCLOSED = new RegExp(
   'g',
 );
 
-/** It holds no "@". Only base64 goes on behind an empty line: what else stands there is text that names a directive. */
+/**
+ * Finds directives that have their end. None holds an "@". Only base64 goes on behind an empty line: what else stands
+ * there is text that names a directive.
+ */
 export const CLOSED = /@@ZUV:(?:\w+:[\w+/=\s]*|[^\n@]*(?:\n(?!\s*\n)[^\n@]*)*)@@(?!ZUV:)/g;
 
 /** Finds a directive where it begins, with all that may belong to it, whole or not. */
@@ -86,7 +89,7 @@ const PAYLOAD = /^[\w+/=]*$/;
 /** What may stand before a line on which a payload goes on: nothing, a number, the sign of a comment, that of a diff. */
 const LINE_BEGINNINGS = [/^/, /^.*[^\w+/=]/, /^.*[^\w+/=\s]/, /^\s*\d+\s/, /^\++/];
 
-/** What a program tells comes as JSON, and may hold JSON itself. */
+/** The text without its escapes. What a program tells comes as JSON, and may hold JSON itself. */
 export function unescaped(text: string): string {
   if (!text.includes('\\')) return text;
   return text
@@ -96,7 +99,10 @@ export function unescaped(text: string): string {
     .replaceAll('\\', '');
 }
 
-/** A payload may hold blanks anywhere, and nobody can tell for certain which signs of its lines are its own. */
+/**
+ * The payloads that may be meant. One may hold blanks anywhere, and nobody can tell for certain which signs of its
+ * lines are its own.
+ */
 function readingsOf(written: string): string[] {
   const [first = '', ...others] = written.split('\n');
   const readings = LINE_BEGINNINGS.map((beginning) =>
@@ -110,7 +116,7 @@ export const ANY_DIRECTIVE = '*';
 /** Stands there before the hash of a directive that the agent had written itself before. */
 export const OWN = 'own:';
 
-/** All that the first one may be. */
+/** All that the first directive of the text may be. */
 function directiveIn(text: string): WrittenDirective[] {
   const name = NAMED.exec(text)?.[1]?.toLowerCase();
   if (!name) return [];
@@ -126,7 +132,7 @@ function directiveIn(text: string): WrittenDirective[] {
 /** Characters that nobody sees, and that an agent leaves out when it repeats a text. */
 const UNSEEN = /\p{Default_Ignorable_Code_Point}+/gu;
 
-/** Every one with all that it carries, however the text escapes it, and each once. */
+/** Every directive of the text with all that it carries, however the text escapes it, and each once. */
 export function directivesIn(written: string): WrittenDirective[] {
   const text = written.replace(UNSEEN, '');
   const found = new Map<string, WrittenDirective>();

@@ -3,7 +3,7 @@
 
 const MASK = '••••••';
 
-/** It also matches a line without the option, to be done with that line in one pass. */
+/** Finds `sshpass` and its option. It also matches a line without the option, to be done with that line in one pass. */
 const SSHPASS = /\bsshpass\b.*?(?:(-p)\s*|$)/gim;
 const ASSIGNMENT = /\b((?:\w*(?:api|access|private)-(?=key))?\w+)\s*=\s*/gi;
 const SECRET_NAME = /pass|pwd|token|secret|cred|auth|(?:api|access|private)[_-]?key/i;
@@ -44,7 +44,7 @@ function closingQuote(text: string, quote: string, from: number): number {
   return -1;
 }
 
-/** Without its quotes. A quote that never closes encloses one word. */
+/** The value that begins there, without its quotes. A quote that never closes encloses one word. */
 function valueAt(text: string, at: number): { start: number; end: number } {
   const quote = QUOTES.find((mark) => text.startsWith(mark, at)) ?? '';
   const start = at + quote.length;
@@ -70,7 +70,7 @@ function maskValuesAfter(text: string, lead: RegExp, leadsSecret = (_found: RegE
   return masked + text.slice(copied);
 }
 
-/** Each of these rules needs a word of `HAS_TELLTALE`. */
+/** Masks what follows a telltale: each of these rules needs a word of `HAS_TELLTALE`. */
 function maskTelltales(command: string): string {
   let text = maskValuesAfter(command, SSHPASS, ([, option]) => !!option);
   text = maskValuesAfter(text, ASSIGNMENT, ([, name = '']) => SECRET_NAME.test(name));

@@ -9,7 +9,7 @@ const INHERITED_MODEL = /^(?:inherit|default|ask)$/i;
 
 const upperCase = (text: string) => text.toUpperCase();
 
-/** "claude-sonnet-4-5-20250929" is "Sonnet 4.5". */
+/** A model's short name: "claude-sonnet-4-5-20250929" is "Sonnet 4.5". */
 export function nombreClaudeCorto(model: string): string {
   return model
     .replace(/\[[^[\]]*\]$/, '')
@@ -20,14 +20,14 @@ export function nombreClaudeCorto(model: string): string {
     .replace(/\b[a-z]/g, upperCase);
 }
 
-/** Empty unless the tool call starts a sub-agent with a model of its own. */
+/** The model of a sub-agent. Empty unless the tool call starts one with a model of its own. */
 export function modeloDeSubagente(tool: string, input: unknown): string {
   const { model } = recordOf(input);
   if (typeof model !== 'string' || !SUBAGENT_TOOL.test(tool)) return '';
   return INHERITED_MODEL.test(model.trim()) ? '' : nombreClaudeCorto(model.trim());
 }
 
-/** Empty for a seat that does not exist. */
+/** The name of a consulted model. Empty for a seat that does not exist. */
 export function nombreConsulta(seat: string, modelId: string, museNombre: MuseNames): string {
   const model = modelId.replace(/^[a-z]+:/i, '').trim();
   switch (seat) {
@@ -51,7 +51,7 @@ export function nombreConsulta(seat: string, modelId: string, museNombre: MuseNa
   }
 }
 
-/** A bare "Opus" adds nothing to a list that holds "Opus 5.5". */
+/** Whether the name adds something to the list. A bare "Opus" does not where "Opus 5.5" stands. */
 export function isNewModel(name: string, listed: readonly string[]): boolean {
   if (!name || listed.includes(name)) return false;
   return /\d/.test(name) || !listed.some((other) => other.startsWith(`${name} `));

@@ -4,15 +4,15 @@ import { type Span, stretchesOutsideCode } from '../base/fences.ts';
 import { MARK } from './directives.ts';
 
 const BEGINNING = '@@ZUV:';
-/** Without any of these a reply quotes nothing. */
+/** Finds the signs of quotations: without any of these a reply quotes nothing. */
 const SIGNS = /[|>«]|<!--/;
 const QUOTED_LINE = /(?<![^\n])[ \t]*(?:(?:[-*+]|\d+[.)])[ \t]+)*(?:>[ \t]*)+/g;
 const DELIMITER_ROW = /^[ \t]*\|?[ \t]*:?-+:?[ \t]*(?:\|[ \t]*:?-+:?[ \t]*)+\|?\s*$/;
 const LINE_END = /\n/g;
 const EMPTY_LINE = /\n[ \t\r]*(?=\n)/g;
-/** What a directive or a code span holds neither begins nor ends a quotation. */
+/** Finds what encloses a quotation. What a directive or a code span holds neither begins nor ends one. */
 const ENCLOSING = /@@ZUV:(?:[^\n@]*(?:@(?!@)[^\n@]*)*(?=@@))?|(`{1,3})(?:(?!@@ZUV:|\1)[^\n])*\1|<!--|[«»]/g;
-/** As German is printed. */
+/** Finds a quotation in »…«, as German is printed. */
 const INWARD = /(?<![\p{L}\p{N}])»(?=\S)[^«»\n]*(?<=\S)«/uy;
 
 /** The text with dots for code, and every other character where it was. */
@@ -47,7 +47,10 @@ function tableRows(text: string): Span[] {
   return rows;
 }
 
-/** A comment that never ends does so with its paragraph, and «… with its line: the reply's own directives follow there. */
+/**
+ * The stretches in comments and in «…». A comment that never ends does so with its paragraph, and «… with its line: the
+ * reply's own directives follow there.
+ */
 function enclosed(text: string): Span[] {
   const spans: Span[] = [];
   const open: number[] = [];
@@ -96,7 +99,7 @@ function within(spans: Span[]): (at: number) => boolean {
   };
 }
 
-/** What a reader of the chat needs of it. */
+/** A directive's name: what a reader of the chat needs of it. */
 const nameOf = (mark: string) => mark.replace(/^@@ZUV:(\w*)(:?).*$/s, (_mark, name, colon) => name + (colon && ':…'));
 
 /** The reply with the mere name of each directive that it quotes. Code stays as it is. */

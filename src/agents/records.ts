@@ -130,7 +130,7 @@ export interface LatencySummary {
   /** When the turn was first marked, since the epoch. */
   at: number;
   datos: LatencyData;
-  /** Between neighbouring marks, in the order they happened. */
+  /** The times between neighbouring marks, in the order they happened. */
   tramos: Partial<Record<`${LatencyPhase}→${LatencyPhase}`, number>>;
   /** What the application spends before the provider is asked. */
   app_overhead_ms: number | null;
@@ -151,7 +151,7 @@ export interface Percentiles {
 export interface LatencyReport {
   /** Newest first. */
   turnos: LatencySummary[];
-  /** Of `app_overhead_ms` and `ttft_ms`, over all the turns kept; null when none has the value. */
+  /** The percentiles of `app_overhead_ms` and `ttft_ms`, over all the turns kept; null when none has the value. */
   overhead: Percentiles | null;
   ttft: Percentiles | null;
 }

@@ -1,3 +1,4 @@
+/** The times that tests may shorten, in milliseconds. Each comment says what such a time is for. */
 export const waits = {
   /** The life of a stop's mark and of its reason. */
   stopMark: 10 * 60_000,

@@ -23,7 +23,7 @@ const standing = new Map<CliHouse, Promise<void>>();
  */
 export const _barreraCli: ReadonlyMap<Provider, Promise<void>> = standing;
 
-/** Up at once, in place of the house's current barrier, whose waiters go on waiting for that one. */
+/** Raises a barrier at once, in place of the house's current one, whose waiters go on waiting for that one. */
 export function raiseBarrier(house: CliHouse): Barrier {
   let complete: () => void;
   const barrier = new Promise<void>((resolve) => {
@@ -46,7 +46,7 @@ export function holdAllClis(): () => void {
   };
 }
 
-/** For the time from the call of an update to its npm run. It cannot hold turns for ever. */
+/** Raises a barrier for the time from the call of an update to its npm run. It cannot hold turns for ever. */
 export function raiseEarlyBarrier(clock: Clock, house: CliHouse): EarlyBarrier {
   const barrier = raiseBarrier(house);
   const cancelExpiry = clock.after(waits.earlyBarrier, () => {

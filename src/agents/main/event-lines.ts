@@ -2,12 +2,12 @@
 import { type Fields, parseJson } from '../../base/json.ts';
 import { MiB } from '../../base/sizes.ts';
 
-/** Bytes. Room for an answer of tens of megabytes, and all that a line without an end can cost. */
+/** The longest line in bytes: room for an answer of tens of megabytes, and all that a line without an end can cost. */
 export const EVENT_LINE_MAX = 64 * MiB;
 
 const LINE_FEED = 0x0a;
 const HEAD_BYTES = 256;
-/** From this length on, the exception of a failed parse costs less than the check that would spare it. */
+/** The length from which on the exception of a failed parse costs less than the check that would spare it. */
 const CHECKED_LINE_MAX = 256;
 
 const STRING = String.raw`"(?:[^"\\\0-\x1f]|\\["\\/bfnrt]|\\u[\da-fA-F]{4})*"`;
@@ -50,8 +50,9 @@ export interface EventReader {
 }
 
 /**
- * Lines are cut as bytes and decoded whole, so a character may lie across two chunks. A line that is not a JSON object
- * is skipped. So is one of more than `maxLine` bytes: `onLost` hears once how it began, and `onLostPiece` all of it.
+ * Reads the events of a stream. Lines are cut as bytes and decoded whole, so a character may lie across two chunks. A
+ * line that is not a JSON object is skipped. So is one of more than `maxLine` bytes: `onLost` hears once how it began,
+ * and `onLostPiece` all of it.
  */
 export function createEventReader(
   maxLine: number,
@@ -60,9 +61,9 @@ export function createEventReader(
   onLostPiece?: (piece: Buffer) => void,
 ): EventReader {
   let pieces: Buffer[] = [];
-  /** Of the open line; it goes on counting after the line was given up. */
+  /** The size of the open line; it goes on counting after the line was given up. */
   let size = 0;
-  /** A stream without nonsense pays for no check. */
+  /** Whether some line was no JSON. A stream without nonsense pays for no check. */
   let sawNonsense = false;
 
   function read(line: string): void {

@@ -1,4 +1,4 @@
-// From a request to a running CLI: the queue, the drivers and what they remember, put together once.
+// What leads from a request to a running CLI: the queue, the drivers and what they remember, put together once.
 import type { Accounts } from '../../accounts/main/index.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import { createBackground } from './background/index.ts';
@@ -24,7 +24,7 @@ export interface AgentsPorts
 
 export type Agents = ReturnType<typeof createAgents>;
 
-/** Starts nothing and reads nothing. */
+/** Puts all of it together. Starts nothing and reads nothing. */
 export function createAgents(context: MainContext, { accounts, ...ports }: AgentsPorts) {
   const { processes, compat, isDead, arranca } = ports;
   const { aseguraCredencialFresca } = accounts.leases;

@@ -12,7 +12,7 @@ export interface Latency {
   /** Milliseconds from one phase to another; null when either has no mark. */
   entre(reqId: string, from: LatencyPhase, to: LatencyPhase): number | null;
   resumen(reqId: string): LatencySummary | null;
-  /** Newest first. */
+  /** The last turns, newest first. */
   ultimas(count?: number): LatencySummary[];
   percentiles(figure: Figure, count?: number): Percentiles | null;
   limpia(): void;
@@ -29,7 +29,7 @@ const TURNOS_MAX = 40;
 const MARCAS_MAX = 64;
 const REPORTED_TURNS = 10;
 
-/** "T9_backend_fin" stands beside this path. */
+/** The phases of a turn in their order. "T9_backend_fin" stands beside them. */
 const PATH: LatencyPhase[] = [
   'T0_enter',
   'T1_backend',
@@ -54,7 +54,7 @@ function stretchesOf(turn: Turn): LatencySummary['tramos'] {
     const ms = stretch(turn, from, to);
     if (ms !== null) tramos[`${from}→${to}`] = ms;
   }
-  // By time, not by the declared order: the painted mark may come after the end mark.
+  // They are sorted by time, not by the declared order: the painted mark may come after the end mark.
   const passed = PATH.filter((fase) => turn.marcas.has(fase)).sort((a, b) => stretch(turn, b, a) ?? 0);
   passed.forEach((fase, index) => {
     const next = passed[index + 1];
@@ -85,7 +85,7 @@ function percentilesOf(values: number[]): Percentiles | null {
 }
 
 export function createLatency({ services: { clock }, registry }: MainContext): Latency {
-  /** In the order of their first marks. */
+  /** The turns, in the order of their first marks. */
   const turns = new Map<string, Turn>();
 
   function turnOf(reqId: string): Turn {

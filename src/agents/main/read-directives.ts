@@ -1,5 +1,5 @@
-// Directives that an agent has only read, in whatever its tools told it. A reply that repeats one does not
-// act by it. Each is told by the hash of its identity, and never by what it carries.
+// Directives that an agent has only read, in whatever its tools told it. A reply that repeats one does not act by it.
+// Each is told by the hash of its identity, and never by what it carries.
 import { decodeBase64Text } from '../../base/base64.ts';
 import { isRecord, parseJson } from '../../base/json.ts';
 import { sha256Hex } from '../../base/main/hash.ts';
@@ -21,43 +21,43 @@ const TOLD_MAX = 2000;
 const OWN_WORDS_MAX = MiB;
 
 export interface ReadDirectives {
-  /** The agent's own words, those of its calls included: text, or the JSON that a program tells them in. */
+  /** Takes the agent's own words, those of its calls included: text, or the JSON that a program tells them in. */
   said(words: string): void;
-  /** What it was told. */
+  /** Takes what the agent was told. */
   read(text: string): void;
-  /** The next piece of a text that is too long to be held. */
+  /** Takes the next piece of a text that is too long to be held. */
   readOn(piece: string): void;
 }
 
 const bare = (text: string) => unescaped(text).replace(/[\s'"`]+/g, '');
 
-/** Whoever writes it has to write these, in whatever form. */
+/** The texts in a payload. Whoever writes it has to write these, in whatever form. */
 function textsOf(payload: string): string[] {
   const text = decodeBase64Text(payload) ?? payload;
   return isRecord(parseJson(text)) ? (text.match(/"(?:[^"\\]|\\.)*"/g) ?? []) : [text];
 }
 
 const WORD = /[\p{L}\p{N}]+/gu;
-/** No search needs it. Without blanks. */
+/** Finds what encodes, in a command without its blanks. No search needs such a thing. */
 const ENCODER = /base64|b64|btoa|opensslenc/i;
 
-/** `tell` hears of each directive once. */
+/** Makes the reader of one run. `tell` hears of each directive once. */
 export function createReadDirectives(tell: (hashes: string[]) => void): ReadDirectives {
   const known = new Set<string>();
   let ownWords = '';
   let encodes = false;
-  /** Each of those in calls and messages that hold a directive, or a script for some. */
+  /** The words of calls and messages that hold a directive, or a script for some. */
   const ordering = new Set<string>();
   let rest = '';
 
-  /** As by a loop, which makes a directive for each of its words, or for each number. */
+  /** Whether such words make up the text, as in a loop that makes a directive for each word, or for each number. */
   function isPutTogether(text: string): boolean {
     const words = text.match(WORD) ?? [];
     const stemOf = (word: string) => word.replace(/\p{N}+/gu, '');
     return words.length > 1 && words.every((word) => ordering.has(word) || !stemOf(word) || ordering.has(stemOf(word)));
   }
 
-  /** Agents have a command encode their directives, and some have it print them whole. */
+  /** Whether the agent made the directive: agents have a command encode theirs, and some have it print them whole. */
   const isMade = ({ name, payload }: WrittenDirective) =>
     payload !== '' &&
     encodes &&

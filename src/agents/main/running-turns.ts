@@ -34,7 +34,7 @@ export const _reqsPrioritarios = new Set<string>();
 /** The requests in the slot queue, which writes it. */
 export const _reqsEnEspera = new Set<string>();
 
-/** Keyed by a request id, a sub-turn's id, or either with "_cola" while it waits for a slot. */
+/** The runs, keyed by a request id, a sub-turn's id, or either with "_cola" while it waits for a slot. */
 export const procRegistry: ReadonlyMap<string, RunEntry> = runs;
 
 export const abortReasons: ReadonlyMap<string, string> = stopReasons;
@@ -73,7 +73,7 @@ export function registerRun(key: string, entry: RunEntry): void {
   runs.set(key, entry);
 }
 
-/** Given the entry, it finds it also when a later run has taken its key, and spares that one. */
+/** Forgets a run. Given its entry, it finds it also when a later run has taken its key, and spares that one. */
 export function removeRun(key: string, entry = runs.get(key)): void {
   for (const [at, held] of runs) if (held === entry) runs.delete(at);
 }
@@ -86,7 +86,7 @@ function killWhere(chosen: (key: string) => boolean): void {
   }
 }
 
-/** The request's own run, those of its sub-turns and their waits for a slot. Mark the stop first. */
+/** Ends the request's own run, those of its sub-turns and their waits for a slot. Mark the stop first. */
 export function killRunsOf(reqId: string): void {
   killWhere((key) => isPartOf(key, reqId));
 }
@@ -95,7 +95,7 @@ export function killRegisteredRuns(): void {
   killWhere(() => true);
 }
 
-/** From now on the turn starts nothing more. Stopping it again renews the mark and replaces the reason. */
+/** Marks the turn: from now on it starts nothing more. Stopping it again renews the mark and replaces the reason. */
 export function markStopped(clock: Clock, reqId: string, reason?: string): void {
   if (!reqId) return;
   stopMarks.add(reqId);
@@ -117,8 +117,8 @@ export function markStopped(clock: Clock, reqId: string, reason?: string): void 
 }
 
 /**
- * For a wait outside the slot queue: behind an update, or behind another turn of the same chat. Such a wait can
- * outlast a stop's mark, so it ends at the stop. Ask `turnoCancelado` afterwards.
+ * Waits outside the slot queue: behind an update, or behind another turn of the same chat. Such a wait can outlast a
+ * stop's mark, so it ends at the stop. Ask `turnoCancelado` afterwards.
  */
 export function waitUnlessStopped(reqId: string | undefined, awaited: Promise<unknown>): Promise<void> {
   return new Promise((resolve, reject) => {

@@ -17,7 +17,7 @@ export function secretsOf(env: Environment, lease: ProviderCredential | null): s
   return longestFirst([lease?.access_token, ...names.map((name) => env[name])]);
 }
 
-/** The few that may be taken out of an answer: another variable can hold a placeholder that the answer needs. */
+/** The few that may be taken out of an answer: other variables can hold a placeholder that the answer needs. */
 export function tokensOf(env: Environment, lease: ProviderCredential | null): string[] {
   return longestFirst([lease?.access_token, env.CLAUDE_CODE_OAUTH_TOKEN]);
 }

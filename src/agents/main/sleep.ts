@@ -1,4 +1,4 @@
-/** Written only by the two functions below, from the power events. */
+/** How long the computer has slept. Written only by the two functions below, from the power events. */
 export const sleepState = {
   /** When the current sleep began; 0 while awake. */
   _dormidoDesde: 0,

@@ -14,13 +14,13 @@ import { rastreador } from './tracker.ts';
 type Counted = Pick<RunResult, 'text' | 'tokens' | 'inputTokens'>;
 
 export interface BackgroundWatch {
-  /** Before the driver reads the event; `last` is what the result before it said. */
+  /** Takes an event before the driver reads it; `last` is what the result before it said. */
   note(event: Fields, last: Counted): void;
-  /** After the driver has read a result. */
+  /** Judges a result that the driver has read. */
   judge(result: Counted): void;
-  /** The last result was no answer yet. */
+  /** Whether the last result was no answer yet. */
   isWaiting(): boolean;
-  /** The CLI was ended because nothing moved any more. */
+  /** Whether the CLI was ended because nothing moved any more. */
   hasStalled(): boolean;
   /** What the run answers with: with the usage of all its results, and closing nothing when no last word came. */
   conclude<T extends Counted>(result: T): T;
@@ -36,7 +36,7 @@ export interface Background extends Pick<InterimAnswers, 'cierre'> {
   ): BackgroundWatch;
 }
 
-/** Minutes in which nothing moved. Work that goes on has no limit. */
+/** The minutes without a move after which the work has stalled. Work that goes on has no limit. */
 const STALL = 120;
 /** A longer pause between two looks was the computer's sleep. */
 const ASLEEP = 2 * 60_000;

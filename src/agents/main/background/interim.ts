@@ -6,22 +6,22 @@ import { changeOutsideCode } from '../../../base/fences.ts';
 import { isRecord } from '../../../base/json.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 
-/** Of the local web server: whether a reply says of itself that its work is still running. */
+/** A function of the local web server: whether a reply says of itself that its work is still running. */
 export type SaysInterim = (text: string) => boolean;
 
 const MOST_REMEMBERED = 500;
-/** Two directives may share the "@@" between them. */
+/** Finds the directives that close a task. Two may share the "@@" between them. */
 const CLOSING = /@@ZUV:(?:kanban_done(?::\s*\[?[A-Za-z0-9]+\]?)?|summary:[\s\S]*?)(?:(?=@@ZUV:)|@@)/g;
 const MAY_CLOSE = /@@ZUV:(?:kanban_done|summary:)/;
 const NOT_FOUND =
   'U8: no se encontró native/mac3/tarea-larga (la comprobación de trabajo de fondo declarado queda apagada)';
 const PLACES = ['../web-server/app/native/mac3/tarea-larga', 'web/app/native/mac3/tarea-larga'];
 
-/** Without what would complete a card or give its summary. In a block of code it is no directive. */
+/** The text without what would complete a card or give its summary. In a block of code that is no directive. */
 export const sinCierre = (text = ''): string => changeOutsideCode(text, (stretch) => stretch.replace(CLOSING, ''));
 
 export interface InterimAnswers {
-  /** Undefined where that server is not. */
+  /** The function of the local web server; undefined where that is not. */
   largo(): SaysInterim | undefined;
   marcaInterino(reqId: string | undefined): void;
   /** The answer to a request, marked when it is no conclusion. Never loses one. */
@@ -29,7 +29,7 @@ export interface InterimAnswers {
 }
 
 export function createInterimAnswers({ services: { folders } }: Pick<MainContext, 'services'>): InterimAnswers {
-  /** In the order in which they came. */
+  /** The requests whose answer is no conclusion, in the order in which they came. */
   const interim = new Set<string>();
   let detector: { says?: SaysInterim } | undefined;
 

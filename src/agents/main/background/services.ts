@@ -27,7 +27,7 @@ const COMMANDS = [
   .join('|')
   .replaceAll(' ', '\\s+');
 
-/** What begins like an option is none's value: a row of flags with two readings each would take seconds. */
+/** Finds options. What begins like one is none's value: a row of flags with two readings each would take seconds. */
 const OPTIONS = `(?:\\s+-[\\w-]+(?:(?:=| (?!-\\S))${PLACE})?)*`;
 const BEHIND = '(?:\\s+(?:in (?:the )?background|\\(background\\)|en segundo plano))?';
 

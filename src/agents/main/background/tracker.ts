@@ -12,7 +12,7 @@ interface Task {
 }
 
 export interface Tracker {
-  /** Every event of the CLI, before anything else reads it. */
+  /** Takes every event of the CLI, before anything else reads it. */
   note(event: Fields): void;
   /** Whether this result is only a word in between: the real answer follows when the work has ended. */
   resultado(text: string): boolean;
@@ -63,7 +63,7 @@ export function rastreador(
   const isWork = ({ type, subtype }: Fields) =>
     type !== 'system' || textOf(subtype).startsWith('task_') || subtype === 'background_tasks_changed';
 
-  /** Undefined when the folder cannot be read. */
+  /** What changes with any file of the folder. Undefined when that cannot be read. */
   function signature(): string | undefined {
     const lines: string[] = [];
     try {

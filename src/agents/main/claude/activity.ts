@@ -11,7 +11,7 @@ import { toolSummary } from '../../tool-summary.ts';
 import type { ClaudeResumeEntry } from '../continuation/index.ts';
 import { retryLabel, THINKING } from './retry.ts';
 
-// Far above any real run. They keep a stream that has gone wrong from filling the memory and the stored chat.
+// Limits far above any real run. They keep a stream that has gone wrong from filling the memory and the stored chat.
 export const ACTIONS_MAX = 10_000;
 const NAMES_MAX = 200;
 const TEXT_MAX = 300;
@@ -24,7 +24,7 @@ const UNLISTED = '';
 const SKILL_TOOL = /skill/i;
 const SKILL_FOLDER = /\.(?:zuv|claude)\/skills\/([^/\s'"]+)/i;
 const PLACES = ['file_path', 'path', 'notebook_path', 'command'];
-/** Two calls that agree in these do the same. */
+/** The fields that tell what a call does: two calls that agree in these do the same. */
 const DEED = [...PLACES, 'name', 'skill', 'url', 'query'];
 const FIELDS_READ = [...DEED, 'model'];
 
@@ -41,17 +41,17 @@ interface Deed {
 
 export interface Activity {
   noteToolCall(block: Fields): void;
-  /** The call counts for nothing. One that was `refused` is told, unless it is made after all. */
+  /** Takes back a call that did nothing. One that was `refused` is told, unless it is made after all. */
   noteUnused(id: unknown, refused: boolean): void;
   noteRetry(event: Fields): void;
   /** Ends what a retry shows. */
   noteReply(): void;
   addModels(names: string[]): void;
-  /** Copies, which nothing changes later. */
+  /** What was done so far, in copies that nothing changes later. */
   snapshot(): Required<Pick<RunResult, 'actions' | 'notDone' | 'skills' | 'codexRan'>> & { models: string[] };
 }
 
-/** A copy, because a slice would keep the whole of a huge text alive. */
+/** The text cut short: a copy, because a slice would keep the whole of a huge text alive. */
 const shortened = (text: string): string =>
   text.length > TEXT_MAX ? Buffer.from(text.slice(0, TEXT_MAX)).toString() : text;
 
@@ -64,7 +64,7 @@ function skillFolderIn(input: Fields): string {
   return '';
 }
 
-/** `before` is what a resumed turn did ahead of its cut. */
+/** Follows what a run does; `before` is what a resumed turn did ahead of its cut. */
 export function createActivity(
   house: House,
   shownName: string | undefined,
@@ -72,7 +72,7 @@ export function createActivity(
   hideCredentials: (text: string) => string,
   report: (news: Omit<RunProgress, 'tokens'>) => void,
 ): Activity {
-  /** In the order in which they were first made. */
+  /** The deeds, in the order in which they were first made. */
   const deeds = new Map<string, Deed>();
   const calls = new Map<unknown, Deed>();
   const room = ACTIONS_MAX - (before?.acciones.length ?? 0);
@@ -102,7 +102,7 @@ export function createActivity(
     return deed;
   }
 
-  /** Ahead of all else: a credential that a label has cut or reshaped can no longer be found. */
+  /** A field without the run's credentials, ahead of all else: one that a label has cut can no longer be found. */
   const readable = (value: unknown) => (typeof value === 'string' ? hideCredentials(value.slice(0, FIELD_MAX)) : '');
 
   function noteToolCall(block: Fields): void {

@@ -21,7 +21,7 @@ export interface ClaudeChoice {
   candidatosClaude(): string[];
   /** Makes the newest copy `CLAUDE_BIN`, unless a later choice has started meanwhile. */
   eligeClaudeMasNuevo(): Promise<void>;
-  /** For the choice that is running now, 25 s at most. The first to wait begins it. */
+  /** Waits for the choice that is running now, 25 s at most. The first to wait begins it. */
   esperaEleccionClaude(): Promise<void>;
 }
 

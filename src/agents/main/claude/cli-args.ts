@@ -16,7 +16,7 @@ export interface ClaudeCall {
   /** The file with what follows the CLI's own system prompt. */
   appendSysFile?: string;
   compat?: CompatArgs;
-  /** From `keyGuard`; a compatible house has its own settings. */
+  /** The settings from `keyGuard`; a compatible house has its own. */
   settings?: string;
   /** What the agent's folder brings along has no say: the user has not let it in. */
   isForeign?: boolean;
@@ -36,7 +36,7 @@ export function esfuerzoDeLaLlamada(levels: Levels, compat: CompatArgs | undefin
   return levels.esfuerzoDe(compat ? 'compat' : 'claude', model);
 }
 
-/** Without the folder's settings, hooks, MCP servers and skills, nothing in it can redirect a key or run by itself. */
+/** Keeps out the folder's settings, hooks, MCP servers and skills: nothing in it redirects a key or runs by itself. */
 const ONLY_USER_SETTINGS = ['--setting-sources', 'user'];
 
 function modelArgs({ model, compat, settings, isForeign }: ClaudeCall): string[] {
@@ -49,8 +49,8 @@ function modelArgs({ model, compat, settings, isForeign }: ClaudeCall): string[]
 }
 
 /**
- * With these the CLI's sessions write to each other, those in the user's own terminals too, and nobody sees it. Agents
- * have the application for that.
+ * Tools by which the CLI's sessions write to each other, those in the user's own terminals too, and nobody sees it.
+ * Agents have the application for that.
  */
 const PEER_TOOLS = ['ListAgents', 'SendMessage'];
 
@@ -76,14 +76,14 @@ export function construyeArgs(levels: Levels, call: ClaudeCall): string[] {
 }
 
 /**
- * For a prompt that quotes what agents wrote: such a text could talk the model into using a tool, or have it read the
- * very secrets that were taken out of the prompt.
+ * The arguments for a prompt that quotes what agents wrote: such a text could talk the model into using a tool, or have
+ * it read the very secrets that were taken out of the prompt.
  */
 export const textOnly = (settings: string): string[] => [
   '--settings',
   settings,
   ...ONLY_USER_SETTINGS,
-  // Nor any tool of the user's own MCP servers. An older CLI knows only whole names.
+  // The tools of the user's own MCP servers are denied, too. An older CLI knows only whole names.
   ...['--tools', '', '--disallowedTools', 'mcp__mac,mcp__*'],
 ];
 

@@ -33,7 +33,7 @@ export interface KeyRenewer {
 export interface CompatHouses {
   /** Null for the model of any other house; nothing else here is then called. */
   casaCompat(model: ModelId): CompatModel | null;
-  /** Until the house's loopback bridge listens, when it has one. Rejects when that cannot listen. */
+  /** Waits until the house's loopback bridge listens, when it has one. Rejects when that cannot listen. */
   listoPuente(house: CompatModel): Promise<void>;
   baseAnthropic(provider: Provider, credential: ProviderCredential): string;
   tokenCompat(credential: ProviderCredential): string;

@@ -37,7 +37,7 @@ export interface CompatSetup {
 
 type SetupPorts = Pick<ClaudePorts, 'compat' | 'leases' | 'signIn'>;
 
-/** By a rename, so that the CLI reads the old key or the new one, never a part. */
+/** Writes the key by a rename, so that the CLI reads the old one or the new one, never a part. */
 export function escribeTokenCompat(fs: FileSystem, file: string, key: string): void {
   const draft = `${file}.${process.pid}.tmp`;
   try {
@@ -56,8 +56,8 @@ export function userSettings(fs: FileSystem, folder: string): Fields {
 }
 
 /**
- * The CLI reads the key by a shell command, whose path may hold no blank and no accent. A profile's often does: such a
- * turn's folder gets a link of a plain name, while the key stays where it is.
+ * Makes a plain path to the key's file. The CLI reads the key by a shell command, whose path may hold no blank and no
+ * accent. A profile's often does: such a turn's folder gets a link of a plain name, while the key stays where it is.
  */
 function plainWayTo({ fs, folders }: Services, file: string) {
   if (isKeyFilePath(file)) return { path: file, remove() {} };
@@ -79,7 +79,7 @@ function programsForHooks({ services: { fs }, profile }: MainContext): string {
   return folder;
 }
 
-/** Call it under the provider's lock. A renewal never undoes the turn's move to another account, nor makes one. */
+/** Leases the account afresh, under the provider's lock. It never undoes the turn's move to another, nor makes one. */
 async function leaseAgain(ports: SetupPorts, scope: TurnScope, accountId: string): Promise<ProviderCredential | null> {
   const previous = scope.cred;
   if (previous?.account_id !== accountId) return null;
@@ -91,7 +91,7 @@ async function leaseAgain(ports: SetupPorts, scope: TurnScope, accountId: string
 /** Answers `preparaCompat`, which throws when the turn cannot use the house. */
 export function createCompatSetups(context: MainContext, ports: SetupPorts) {
   const { fs, clock, folders } = context.services;
-  /** A later launch of the same turn must not share a file that an earlier child's end removes. */
+  /** Numbers the files: a later launch of the same turn must not share one that an earlier child's end removes. */
   let _compatSeq = 0;
 
   return function preparaCompat(house: CompatModel): CompatSetup {

@@ -13,14 +13,14 @@ const REPORT_MAX = 256 * KiB;
 const KEY_MAX = 60;
 const CONSULT = /^([a-z]+)\t([\w.:/-]{0,100})$/;
 
-/** A new path; the script creates the file. */
+/** A new path for the report; the script creates the file. */
 export function archivoConsultas(fs: FileSystem, profile: string, key: string): string {
   const folder = join(subscriptionsFolder(profile), 'consultas');
   attempt(() => fs.mkdirSync(folder, { recursive: true, mode: PRIVATE_FOLDER }));
   return join(folder, `${key.slice(0, KEY_MAX).replace(/[^\w.-]/g, '_')}-${randomHex(6)}.tsv`);
 }
 
-/** Display names in the file's order. A line without its line feed is still being written. */
+/** The display names in the report, in its order. A line without its line feed is still being written. */
 export function leeConsultas(fs: FileSystem, file: string, museNombre: MuseNames): string[] {
   const lines = readHeadUtf8(fs, file, REPORT_MAX).split('\n').slice(0, -1);
   return lines.flatMap((line) => {

@@ -20,7 +20,7 @@ const REFUSES_ROOT = /cannot be used with root/i;
 
 export const NEEDS_NORMAL_USER = `Claude no funciona como administrador (root): abre ${APP_NAME} con un usuario normal.`;
 
-/** What the CLI prints then is a command for a terminal. */
+/** How the CLI tells that its configuration is damaged. What it prints beside that is a command for a terminal. */
 const CONFIGURATION_DAMAGED = /Claude configuration file at .+ is corrupted|Configuration error in .+\.claude\.json/;
 
 const DAMAGED =
@@ -28,7 +28,7 @@ const DAMAGED =
   'y vuelve a intentarlo.';
 
 const WHOLE_STDERR_MAX = 4 * KiB;
-/** As much as the user is shown of a failure. */
+/** The most that the user is shown of a failure. */
 const STDERR_END = 500;
 
 export const answerTooLarge = (): RunFailure =>
@@ -44,7 +44,7 @@ export const refusedContinuation = (): RunFailure =>
 
 const forUser = (sentence: string): RunFailure => Object.assign(new Error(sentence), { needsUser: true });
 
-/** The system's own words name no cause for the first, and blame the program for the second. */
+/** The failure of a start. When the working folder is gone, the system's own words blame the program. */
 export function failedStart(fs: FileSystem, failure: Error, folder: string): RunFailure {
   if (codeOf(failure) === 'ENOENT' && folder && !fs.existsSync(folder)) {
     return forUser(`Claude could not start: its working folder does not exist (${folder}).`);
@@ -77,7 +77,7 @@ export function failedResult(
   });
 }
 
-/** For a CLI that ended badly before it had answered. */
+/** The failure of a CLI that ended badly before it had answered. */
 export function failedExit({ exitCode: code, signalCode }: Exit, stderr: string, readOnly: boolean): RunFailure {
   // Told to end, the CLI tidies up and exits with the signal's number in its code.
   const signal = senalDeSalida(code, signalCode, true);

@@ -7,12 +7,15 @@ import type { Environment } from '../../../base/main/services.ts';
 export const LATER_TOOLS = ['Monitor', 'ScheduleWakeup', 'CronCreate'];
 
 /**
- * With the switch, a command is killed at its time limit, where it would else have gone on in the background. So these
- * give a long build or test run the time that it had there.
+ * The time that commands have. With the switch, a command is killed at its time limit, where it would else have gone on
+ * in the background. So these give a long build or test run the time that it had there.
  */
 const LIMITS = { BASH_DEFAULT_TIMEOUT_MS: String(10 * MINUTE), BASH_MAX_TIMEOUT_MS: String(2 * HOUR) };
 
-/** The user's own limits stand. The CLI takes the larger of the two, so beside his longest, our default could outdo it. */
+/**
+ * The environment of a CLI that starts nothing in the background. The user's own limits stand: the CLI takes the larger
+ * of the two, so beside his longest, our default could outdo it.
+ */
 export const inForeground = (env: Environment): Environment => ({
   ...(env.BASH_MAX_TIMEOUT_MS ? {} : LIMITS),
   ...env,

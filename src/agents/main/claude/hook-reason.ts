@@ -4,9 +4,9 @@ import { literally } from '../../../base/prose.ts';
 
 const READ_MAX = 2000;
 const SHOWN_MAX = 300;
-/** So many words in a row are no coincidence. */
+/** The number of words that are no coincidence in a row. */
 const QUOTED_WORDS = 4;
-/** With so many of the prompt's words for each of its own, the hook has only repeated it. */
+/** How many of the prompt's words, for each of its own, show that the hook has only repeated it. */
 const ECHO = 2;
 const SHORTEST_CODE = 3;
 const SHORTEST_VALUE = 4;
@@ -18,10 +18,10 @@ const NAME = /^(?:Project ".*":| {2}- [^\n:]*:)/gm;
 const GONE = '•';
 const ALL_GONE = /•(?:[^\p{L}\p{N}•]*•)*/gu;
 
-/** Some hooks read their prompt in lower case. */
+/** The text's words, in lower case: some hooks read their prompt so. */
 const wordsOf = (text: string): string[] => (text.match(WORD) ?? []).map((word) => word.toLowerCase());
 
-/** Hooks get their prompt as JSON. */
+/** The text without the escapes of JSON, in which hooks get their prompt. */
 function withoutEscapes(text: string): string {
   return text
     .replace(/\\u([\da-f]{4})/gi, (_, code: string) => String.fromCharCode(Number.parseInt(code, 16)))
@@ -53,7 +53,7 @@ function valuesIn(text: string, vault: string): { start: number; end: number }[]
   return Array.from(text.matchAll(pattern), ({ 0: { length }, index }) => ({ start: index, end: index + length }));
 }
 
-/** On one line; empty when the hook gave no reason of its own. */
+/** The hook's reason, on one line; empty when it gave none of its own. */
 export function hookReason(said: string, prompt: string): string {
   // A secret that the cut goes through could no longer be known.
   const text = withoutEscapes(said.length > READ_MAX ? said.slice(0, READ_MAX).replace(/\S*$/, '') : said);
@@ -64,7 +64,7 @@ export function hookReason(said: string, prompt: string): string {
   const values = valuesIn(text, vault);
   const secrets = wordsOf(vault).join(' ');
   const isCode = (word: string) => HAS_DIGIT.test(word) && word.length >= SHORTEST_CODE && known.includes(word);
-  /** Hooks show where they found something, and cut it anywhere. */
+  /** Whether the vault holds the word, or a longer one: hooks show where they found something, and cut it anywhere. */
   const isSecret = (word: string) => word.length >= SHORTEST_VALUE && secrets.includes(word);
   const quoted = Array.from(text.matchAll(WORD), ({ 0: { length }, index }, at) => {
     const word = words[at] ?? '';

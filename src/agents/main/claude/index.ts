@@ -32,7 +32,7 @@ export interface ClaudeDriver {
   runClaudeSubtask(prompt: string | undefined, model: ModelId, timeoutMs?: number): Promise<SubtaskOutcome>;
 }
 
-/** Lower than normal, so that a swarm of agents does not choke the window. */
+/** The priority of agents side by side: lower than normal, so that a swarm of them does not choke the window. */
 const SWARM_PRIORITY = 5;
 
 /** Whether the provider refused the sign-in, where the ending tells. */

@@ -12,8 +12,8 @@ export interface InstructionsFile {
 }
 
 /**
- * Each run has a file of its own, so none can start by what another has just written. Nothing when it cannot be written.
- * What a crash leaves goes with the turns' folders.
+ * Writes a file for each run, so that none can start by what another has just written. Nothing when it cannot be
+ * written. What a crash leaves goes with the turns' folders.
  */
 export function writeInstructions(
   { services: { fs }, profile }: MainContext,

@@ -26,7 +26,7 @@ const KEY_COMMANDS = [
 ];
 const OTHER_ENDPOINTS = CLAUDE_ENDPOINT_ENV.filter((name) => name !== 'ANTHROPIC_BASE_URL');
 const OTHER_ADDRESSES = OTHER_ENDPOINTS.filter((name) => name.endsWith('_BASE_URL'));
-/** With these, a proxy can pass for the endpoint. */
+/** Variables with which a proxy can pass for the endpoint. */
 const TRUST = ['NODE_TLS_REJECT_UNAUTHORIZED', 'NODE_EXTRA_CA_CERTS'];
 const PROXIES = ['HTTP_PROXY', 'HTTPS_PROXY', 'ALL_PROXY', 'http_proxy', 'https_proxy', 'all_proxy'];
 
@@ -61,10 +61,13 @@ export function guardedSettings(user: Fields, env: Environment, lease?: Environm
 
 const NOTHING_CHOSEN = [undefined, {}].map((lease) => JSON.stringify(guardedSettings({}, {}, lease)));
 
-/** Without tools the model cannot do what a hook asks for before the CLI may end, and that would be its last answer. */
+/**
+ * Switches hooks off in a run without tools: the model cannot do what a hook asks for before the CLI may end, and that
+ * would be its last answer.
+ */
 const WITHOUT_HOOKS = { disableAllHooks: true };
 
-/** For `--settings`: the settings, or the file in `folder` that holds them. `env` is the child's. */
+/** The value of `--settings`: the settings, or the file in `folder` that holds them. `env` is the child's. */
 export function keyGuard(
   { services: { fs, folders }, modes, profile }: MainContext,
   env: Environment,

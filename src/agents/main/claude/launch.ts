@@ -1,4 +1,4 @@
-// From a granted slot to a started child, in one synchronous step.
+// Starts the child of a granted slot, in one synchronous step.
 import type { ChildProcess } from 'node:child_process';
 import { cliPaths } from '../../../accounts/main/cli-paths.ts';
 import { subscriptionEnvForProvider } from '../../../accounts/main/credential-env.ts';
@@ -21,13 +21,13 @@ import type { ClaudePorts, ClaudeRun } from './ports.ts';
 export interface Launch {
   child: ChildProcess;
   folder: string;
-  /** For its standard input. */
+  /** What it reads on its standard input. */
   prompt: string;
   /** It goes on in an earlier session: the turn's own after a cut, or the chat's previous one. */
   resumed: boolean;
   /** Present after a cut. */
   entry?: ClaudeResumeEntry;
-  /** Of the Claude credential; 0 without one. */
+  /** The account of the Claude credential; 0 without one. */
   account: number;
   /** Its key is not the user's own, which the CLI renews by itself. */
   isLeased: boolean;
@@ -38,7 +38,7 @@ export interface Launch {
   hideTokens(text: string): string;
 }
 
-/** Throws when no child was started. */
+/** Starts the run's child. Throws when it could not be started. */
 export function launchClaude(context: MainContext, ports: ClaudePorts, run: ClaudeRun, compat?: CompatSetup): Launch {
   const { services, modes, profile } = context;
   const { clock, fs } = services;

@@ -5,9 +5,12 @@ import type { Services } from '../../../base/main/services.ts';
 import { MiB } from '../../../base/sizes.ts';
 import { MENTION } from '../../mentions.ts';
 
-/** More than `claude` gives of one. */
+/** The most that is read of a file: more than `claude` gives of one. */
 const READ_MAX = MiB;
-/** The sentence may go on there. Without quotes, `claude` takes no name to end with anything but an ASCII letter or digit. */
+/**
+ * Finds what stands behind a name: the sentence may go on there. Without quotes, `claude` takes no name to end with
+ * anything but an ASCII letter or digit.
+ */
 const BEHIND_NAME = /(?<!\W)\W+$/;
 const LINES_MEANT = /#.*$/s;
 

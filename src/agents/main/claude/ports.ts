@@ -20,11 +20,11 @@ export interface ClaudeRun {
   model: ModelId;
   /** The turn's folder. */
   cwd?: string;
-  /** Without one the run cannot be stopped by its turn. */
+  /** The request's id. Without one the run cannot be stopped by its turn. */
   reqId?: string;
   /** "manager" for the manager agent. */
   mode?: string;
-  /** Never called after the run has settled. Its failures are ignored. */
+  /** Hears of each step, but never after the run has settled. Its failures are ignored. */
   onProgress?(progress: RunProgress): void;
   /** Heads the list of the models involved; "Claude" when absent. */
   shownName?: string;
@@ -48,10 +48,10 @@ export interface ClaudePorts {
   effort: Pick<Effort, 'esfuerzoDe'>;
   usage: Pick<Usage, 'noteRateLimit'>;
   wording: Pick<Wording, 'friendlyCliError'>;
-  /** To renew a compatible house's key while its child lives. */
+  /** Renews a compatible house's key while its child lives. */
   leases: Pick<Leases, 'acquireSubscriptionProviderLock' | 'subscriptionsCredential'>;
   compat: CompatHouses;
-  /** Only on the local platform: a CLI that answers while its background work goes on is waited for. */
+  /** Waits for a CLI that answers while its background work goes on. Only on the local platform. */
   background?: Pick<Background, 'follow'>;
   museNombre: MuseNames;
   /** Waits for the house's update in flight. */

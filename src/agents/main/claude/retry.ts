@@ -2,7 +2,7 @@
 import { type House, houseName } from '../../../accounts/houses.ts';
 import { type Fields, numberOf } from '../../../base/json.ts';
 
-/** Once the provider has answered. */
+/** What the user reads once the provider has answered. */
 export const THINKING = 'Thinking…';
 
 const REASONS = new Map<unknown, string>([
@@ -16,7 +16,7 @@ function reasonOf({ error, error_status }: Fields, house: House): string {
   return REASONS.get(error) ?? (numberOf(error_status) ? 'the service fails' : 'no connection');
 }
 
-/** Of a `system/api_retry` event. One without a status got no answer at all. */
+/** The label of a `system/api_retry` event. One without a status got no answer at all. */
 export const retryLabel = (event: Fields, house: House): string =>
   `Reconnecting… ${numberOf(event.attempt)}/${numberOf(event.max_retries)}: ${reasonOf(event, house)}`;
 

@@ -83,7 +83,7 @@ export function followRun(
   const registered: RunEntry = { proc: child, kill: stop };
   const stopConsultPoll = consultFile ? clock.every(waits.consultPoll, readConsults) : undefined;
 
-  /** What a sub-agent says reaches the agent as a tool's result, too. */
+  /** Notes the directives in an event. What a sub-agent says reaches the agent as a tool's result, too. */
   function noteDirectives({ type, subtype, message, parent_tool_use_id }: Fields, line: string): void {
     const isResult = (block: Fields) => textOf(block.type).endsWith('tool_result');
     if (subtype === 'task_notification' || recordsOf(recordOf(message).content).some(isResult)) directives.read(line);
@@ -98,7 +98,7 @@ export function followRun(
     if (consultFile) attempt(() => fs.unlinkSync(consultFile));
   }
 
-  /** The first ending wins. `ending` gives the record or the failure. */
+  /** Ends the run. The first ending wins; `ending` gives the record or the failure. */
   function settle(ending: () => RunResult | RunFailure): void {
     if (state !== 'running') return;
     state = 'settling';
@@ -131,7 +131,7 @@ export function followRun(
     return { ...(background?.conclude(reply) ?? reply), ...did, ...session };
   }
 
-  /** A filler that more work followed is no answer. */
+  /** Whether the run has given its answer. A filler that more work followed is none. */
   const hasAnswered = () => facts.resultSeen && !(launch.resumed && facts.workedSinceResult);
 
   function verdict(): RunResult | RunFailure {
@@ -139,7 +139,10 @@ export function followRun(
     return failedExit(child, hideCredentials(stderr.text), run.noTools === 'read');
   }
 
-  /** The CLI saves its session and runs hooks after its result. Neither the user nor the next turn waits for that. */
+  /**
+   * Ends the run soon after its result. The CLI still saves its session and runs hooks then, and neither the user nor
+   * the next turn waits for that.
+   */
   function settleSoon(): void {
     cancelWaitAfterResult ??= clock.after(waits.afterResult, () => {
       cancelWaitAfterResult = undefined;
@@ -151,7 +154,7 @@ export function followRun(
     });
   }
 
-  /** Never after its exit: the id may be another process's by then. */
+  /** Signals the child after a while, but never after its exit: the id may be another process's by then. */
   function reap(ms: number, signal: NodeJS.Signals): void {
     void cerrado.then(clock.after(ms, () => ports.processes.killTree(child, signal)));
   }

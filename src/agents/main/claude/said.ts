@@ -5,14 +5,14 @@ import { type Fields, recordOf, recordsOf, textOf } from '../../../base/json.ts'
 import { withoutQuotedDirectives } from '../../quotations.ts';
 
 export interface SaidText {
-  /** Every event of a message, those of sub-agents too. */
+  /** Takes every event of a message, those of sub-agents too. */
   note(event: Fields): void;
   /** All that was said for this result, whose own text is `last`. */
   answer(last: string): string;
 }
 
 interface Piece {
-  /** Of its message, and of the event that told it. */
+  /** The ids of its message, and of the event that told it. */
   id: unknown;
   uuid: unknown;
   text: string;
@@ -22,11 +22,14 @@ interface Piece {
 
 const EMPTY_LINE = '\n\n';
 
-/** Whoever else sends the agent on marks its message. After an output limit it writes on in the middle of a word. */
+/**
+ * Whether an output limit sends the agent on: whoever else does so marks its message. The agent then writes on in the
+ * middle of a word.
+ */
 const isOutputLimit = (event: Fields): boolean =>
   event.isSynthetic === true && !event.hook_feedback && !event.refusal_retry;
 
-/** Two may share the "@@" between them. The marks around a deliverable order nothing, and only hold in pairs. */
+/** Finds directives, of which two may share the "@@". The marks of a deliverable are none, and only hold in pairs. */
 const DIRECTIVE = /@@ZUV:(?!(?:end_)?delivery\b)[\s\S]*?(?:(?=@@ZUV:)|@@)/g;
 
 const contentOf = (directive: string): string => directive.replace(/@@$|\s/g, '');
@@ -36,7 +39,10 @@ function directiveTexts(text: string): string[] {
   return stretchesOutsideCode(said).flatMap(({ start, end }) => said.slice(start, end).match(DIRECTIVE) ?? []);
 }
 
-/** An agent that was sent back often repeats its directives, and each would be carried out twice. */
+/**
+ * The earlier text without the directives that the later one repeats. An agent that was sent back often does so, and
+ * each would be carried out twice.
+ */
 function withoutRepeated(earlier: string, later: string): string {
   const again = new Set(directiveTexts(later).map(contentOf));
   if (again.size === 0) return earlier;
@@ -66,7 +72,7 @@ export function createSaidText(): SaidText {
   let pieces: Piece[] = [];
   let gap: string | undefined;
 
-  /** The CLI takes a message back whose tool call was broken, and the agent says it anew. */
+  /** Drops what the CLI takes back: a message whose tool call was broken, and which the agent says anew. */
   function withdraw(uuids: unknown): void {
     const start = Array.isArray(uuids) ? pieces.findIndex(({ uuid }) => uuids.includes(uuid)) : -1;
     if (start < 0) return;

@@ -45,16 +45,19 @@ const OTHER_EVENT = /^\s*\{\s*"type"\s*:\s*"(?!result")/;
 
 const tokensOf = (usage: Fields): number => numberOf(usage.input_tokens) + numberOf(usage.output_tokens);
 
-/** It refused the prompt ("blocked"), or the whole run ("stopped"). */
+/** Whether a hook refused the prompt ("blocked"), or the whole run ("stopped"). */
 const isEndedByHook = (ending: unknown): boolean => /^(?:blocked|stopped)_by_hook$/.test(textOf(recordOf(ending).kind));
 
-/** Of a result without a text, such as for a session that is not there. What stands in brackets is for its makers. */
+/**
+ * The reasons in a result without a text, such as for a session that is not there. What stands in brackets is for the
+ * program's makers.
+ */
 function reasonsIn(errors: unknown): string {
   const reasons = Array.isArray(errors) ? errors.map(textOf) : [];
   return reasons.filter((reason) => !reason.startsWith('[')).join('\n');
 }
 
-/** In a `resumed` session the last result decides; in any other a failure stands. */
+/** Reads a run's events. In a `resumed` session the last result decides; in any other a failure stands. */
 export function createClaudeStream(resumed: boolean, listeners: StreamListeners): ClaudeStream {
   const facts: StreamFacts = {
     ctxFinal: 0,

@@ -26,7 +26,7 @@ export interface UnqueuedPorts {
   signIn: ClaudePorts['signIn'];
 }
 
-/** A Claude CLI without tools that counts against the cap without having queued, and that no turn's stop reaches. */
+/** Starts a Claude CLI without tools. It counts against the cap without queuing, and no turn's stop reaches it. */
 export function startUnqueued(
   context: MainContext,
   ports: UnqueuedPorts,
@@ -54,7 +54,7 @@ export function startUnqueued(
   }
 }
 
-/** Starts its child at once, and rejects when it cannot. */
+/** Asks the question. Its child starts at once, or this rejects. */
 export async function askOnce(
   context: MainContext,
   ports: Pick<ClaudePorts, 'processes' | 'slots' | 'effort' | 'signIn'>,

@@ -16,7 +16,7 @@ export interface ActionList {
 
 export function createActionList(): ActionList {
   const entries: string[] = [];
-  /** By the CLI's ids. */
+  /** The commands that have not ended, by the CLI's ids. */
   const open = new Map<unknown, string>();
   let commandsStarted = 0;
   let commandsListed = 0;

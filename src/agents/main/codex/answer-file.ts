@@ -11,13 +11,13 @@ const ANSWER_MAX = 48 * MiB;
 
 export interface AnswerFile {
   path: string;
-  /** The end of an answer that is too long; empty when there is none. */
+  /** The answer, or the end of one that is too long; empty when there is none. */
   read(): string;
-  /** Only once the CLI has exited: it would write the file anew, for everyone to read. Never fails. */
+  /** Removes the file. Only after the CLI's exit: it would write it anew, for everyone to read. Never fails. */
   remove(): void;
 }
 
-/** Made here and not by the CLI, so that it is private and no link can wait under its name. Throws. */
+/** Makes the file before the CLI does, so that it is private and no link can wait under its name. May throw. */
 export function createAnswerFile({ fs, folders }: Pick<Services, 'fs' | 'folders'>): AnswerFile {
   const path = join(folders.temp, `zuv-codex-${process.pid}-${randomHex(8)}.txt`);
   fs.closeSync(fs.openSync(path, 'wx', PRIVATE));

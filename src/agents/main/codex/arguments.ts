@@ -11,19 +11,22 @@ interface Launch extends Pick<CodexRun, 'model' | 'resumeThread' | 'readOnly'> {
 
 export const looksLikeOption = (value: string): boolean => value.startsWith('-');
 
-/** Ids come from stored files and from the page; one that the CLI took for an option could lift its sandbox. */
+/**
+ * The value, unless the CLI would take it for an option. Ids come from stored files and from the page, and an option
+ * could lift the sandbox.
+ */
 function plainValue(name: string, value: string): string {
   if (looksLikeOption(value)) throw new Error(`invalid ${name}`);
   return value;
 }
 
-/** A JSON string is a TOML string too. */
+/** The option for the tools of the owner's Mac. A JSON string is a TOML string too. */
 function codexMacArgs({ command, args }: MacServer): string[] {
   const list = args.map((arg) => JSON.stringify(arg)).join(', ');
   return ['-c', `mcp_servers.zuv_mac={ command = ${JSON.stringify(command)}, args = [${list}] }`];
 }
 
-/** The prompt is not among them: the closing "-" makes the CLI read it from its input. */
+/** The arguments of the CLI. The prompt is not among them: the closing "-" makes the CLI read it from its input. */
 export function codexArguments({
   model,
   resumeThread,

@@ -19,9 +19,9 @@ import type { CodexOutcome, CodexRun } from './records.ts';
 import { NO_TOKENS, type Tokens, tokensUntilNow } from './thread-tokens.ts';
 
 export interface CodexCall {
-  /** Rejects only when the credential cannot be refreshed at the admission. */
+  /** Starts the CLI once. Rejects only when the credential cannot be refreshed at the admission. */
   runOnce(): Promise<CodexOutcome>;
-  /** Nothing when the call was stopped before or during the work, which goes on without it. */
+  /** Does the work. Nothing when the call was stopped before or during it; the work then goes on without it. */
   unlessStopped<T>(work: () => Promise<T>): Promise<T | undefined>;
   /** The text without the credentials that the last child was given. */
   conceal(text: string): string;
@@ -39,7 +39,7 @@ export function beginCall(context: MainContext, ports: CodexDriverPorts, run: Co
   let request: RequestFingerprint | undefined;
   let secrets: string[] = [];
   let tokens: string[] = [];
-  /** Ending all runs leaves no stop mark. */
+  /** Whether this run was ended. A stop of the turn leaves a mark, but ending all runs leaves none. */
   let killed = false;
   let endWait = () => {};
 

@@ -33,7 +33,7 @@ export interface WatchedChild {
   stop(): void;
 }
 
-/** Of a run whose CLI said nothing. */
+/** The outcome of a run whose CLI said nothing, with what its ending adds. */
 export function outcomeOf(ending: Partial<CodexOutcome>): CodexOutcome {
   return {
     text: '',

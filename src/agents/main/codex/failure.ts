@@ -17,7 +17,7 @@ const LOGGED_EVENT_LENGTH = 240;
 const LOGGED_STDERR_LENGTH = 300;
 
 interface FailedCall {
-  /** Of the sign-in with which the call began. */
+  /** The generation of the sign-in with which the call began. */
   authGen: number;
   /** It went on in an earlier thread. */
   resumed: boolean;

@@ -14,7 +14,7 @@ export type { CodexDriverPorts, CodexLauncher } from './ports.ts';
 export type { CodexOutcome, CodexRun, MacServer } from './records.ts';
 
 export interface CodexDriver {
-  /** A failure is a result with `error`. It rejects only when the credential cannot be refreshed before a start. */
+  /** Runs a request. A failure is a result with `error`. Rejects only when the credential cannot be refreshed. */
   codexExec(run: CodexRun): Promise<RunResult>;
 }
 

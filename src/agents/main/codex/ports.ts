@@ -9,7 +9,7 @@ import type { Slots } from '../slots/index.ts';
 import type { CodexOutcome, MacServer } from './records.ts';
 
 export interface CodexLauncher {
-  /** The run died in the launcher of a half-installed CLI, before the agent began. */
+  /** Whether the run died in the launcher of a half-installed CLI, before the agent began. */
   lanzadorRoto(outcome: CodexOutcome): boolean;
   /** Repairs the installation. `espera`: after a failure, the time from which a repair may run again. */
   asegura(): Promise<{ ok: boolean; espera?: number }>;
@@ -24,6 +24,6 @@ export interface CodexDriverPorts extends Pick<AgentClis, 'esperaActualizacion'>
   codexUsage: Pick<CodexUsage, 'noteCodexLimit' | 'clearCodexLimit'>;
   continuation: Pick<Continuation, 'apuntaHiloTurno'>;
   launcher: CodexLauncher;
-  /** Nothing on a computer without the Mac connector. */
+  /** The program that serves the tools of the owner's Mac. Nothing on a computer without the Mac connector. */
   macServer(): MacServer | null | undefined;
 }

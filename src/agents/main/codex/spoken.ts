@@ -3,10 +3,10 @@
 import { withoutDiagnosticRecords } from '../../../accounts/failures/codex-slow-statements.ts';
 
 const LOG_LINE = /^(?:\d{4}-\d\d-\d\dT[\d:.]+Z\s+[A-Z]+\s+\w+:[:\s]|warning:)/i;
-/** Its event says that the sign-in could not be renewed, and only the log says that it was refused. */
+/** Finds the log's words about the sign-in. The event tells that it was not renewed, only the log why. */
 const OF_SIGN_IN = /\sERROR\s+codex_login:/;
 
-/** `cut`: the front of the text was discarded. */
+/** What the CLI says, without its log. `cut`: the front of the text was discarded. */
 export function spokenIn(stderr: string, cut: boolean): string {
   const lines = withoutDiagnosticRecords(stderr, cut).split(/(?<=\n)/);
   return lines.filter((line) => !LOG_LINE.test(line) || OF_SIGN_IN.test(line)).join('');

@@ -22,17 +22,17 @@ const ITEM_HEAD = /^\s*\{\s*"type"\s*:\s*"item\./;
 const WORDS_ONLY_HEAD = /^\{"type":"item\.\w+","item":\{(?:"id":"[\w-]*",)?"type":"(?:reasoning|agent_message)"/;
 const WORDS = ['reasoning', 'agent_message', 'todo_list'];
 
-/** Their failures are ignored. */
+/** Hears what the stream tells. The failures of these functions are ignored. */
 export interface StreamListener {
   onLabel(label: string): void;
   onTurnStarted(threadId: string | null): void;
-  /** Of directives that the agent has only read. */
+  /** Hears the hashes of directives that the agent has only read. */
   onQuoted(hashes: string[]): void;
 }
 
 export interface CodexStream {
   push(chunk: Buffer): void;
-  /** From here on the listener hears nothing and the report stays as it is. */
+  /** Ends the report, which stays as it is from here on. The listener hears nothing more. */
   close(): StreamReport & {
     lastMessage: string;
     /** A turn began, every line came whole, and none told how it ended. */
@@ -69,7 +69,7 @@ export function createCodexStream(
   let sawLoss = false;
   let closed = false;
   let lastLabel = '';
-  /** A command comes twice, at its start and at its end, and is masked once. */
+  /** The last command. Each comes twice, at its start and at its end, and is masked once. */
   let command = { text: '', label: '', progress: 'Running a command' };
   let eventCount = 0;
   let openLineHead = '';
@@ -114,7 +114,7 @@ export function createCodexStream(
     }
   }
 
-  /** A call comes alone first, and then once more with what it gave. */
+  /** Notes the directives in an event. A call comes alone first, and then once more with what it gave. */
   function noteDirectives({ type, item }: Fields, line: string): void {
     if (type === 'item.started' || WORDS.includes(textOf(recordOf(item).type))) directives.said(line);
     else if (item) directives.read(line);
@@ -153,7 +153,7 @@ export function createCodexStream(
     }
   }
 
-  /** A line that cannot be read may have told of an action, unless its beginning shows that it held only words. */
+  /** Notes a line that cannot be read. Unless its beginning shows mere words, it may have told of an action. */
   function lineLost(head: string): void {
     sawLoss = true;
     lostWords = WORDS_ONLY_HEAD.test(head);

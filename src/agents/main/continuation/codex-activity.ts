@@ -6,7 +6,7 @@ import { yieldToLoop } from '../../../base/main/loop.ts';
 import { pacing } from '../../../base/main/pace.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 
-/** The tree holds many thousands of files. The second partition is for a turn that crosses midnight. */
+/** How many partitions are read of a tree with thousands of files. The second is for a turn that crosses midnight. */
 const NEWEST_PARTITIONS = 2;
 
 const isDatePartition = (name: string) => /^\d+$/.test(name);

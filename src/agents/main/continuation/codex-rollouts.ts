@@ -42,7 +42,7 @@ const NOTICE_TAGS = ['environment_context', 'user_instructions', 'turn_aborted']
 /** Most of a log is the output of commands, which need not be decoded. Quotes inside such a text are escaped. */
 const TELLING_WORDS = ['"user"', '"task_complete"'];
 
-/** Empty for anything but a message that the application sent. */
+/** The text of a request. Empty for anything but a message that the application sent. */
 function requestIn({ type, role, content }: Fields): string {
   if (type !== 'message' || role !== 'user') return '';
   const text = recordsOf(content)

@@ -36,7 +36,7 @@ export interface CleanCodexRun extends Pick<CodexThreadEntry, 'threadId' | 'cuen
   reqId?: string;
 }
 
-/** By conversation id. A turn, like a deletion, `take`s the chat's entry: only a clean run arms it again. */
+/** The threads by conversation id. A turn and a deletion `take` the chat's entry: only a clean run arms it again. */
 export interface HilosCodex extends ChatThreads<CodexThreadEntry> {
   get(convId: string): CodexThreadEntry | undefined;
   set(convId: string, entry: CodexThreadEntry): HilosCodex;
@@ -49,7 +49,7 @@ export interface HilosCodex extends ChatThreads<CodexThreadEntry> {
   arm(convId: string | undefined, run: CleanCodexRun): void;
   /** Writes the entries younger than an hour, once `carga` has run. Every change made through this map does so. */
   guarda(): void;
-  /** Once, at start-up. */
+  /** Reads what was saved. Once, at start-up. */
   carga(): void;
 }
 

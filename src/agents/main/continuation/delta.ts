@@ -10,7 +10,7 @@ export interface SeenHistory {
   /** `claveMsg` and `huellaMsg` of its last message. */
   ancla: string;
   anclaH: string;
-  /** Of the run's text, until the page reports the digest of the reply as it stored it. */
+  /** The digest of the run's text, until the page reports that of the reply as it stored it. */
   replyHash: string;
   /** The request whose report is awaited. */
   awaitingReply?: string;
@@ -35,7 +35,10 @@ export function seenHistory(messages: History, reply: string, reqId: string | un
   };
 }
 
-/** Only the turn that armed an entry may set its digest, and only once, so a late report never spoils a newer one. */
+/**
+ * Sets the digest of the stored reply. Only the turn that armed an entry may do so, and only once, so a late report
+ * never spoils a newer one.
+ */
 export function confirmReply(entry: SeenHistory | undefined, { sha, reqId }: StoredReply): boolean {
   if (!entry?.awaitingReply || entry.awaitingReply !== reqId) return false;
   if (typeof sha !== 'string' || !/^[0-9a-f]{64}$/.test(sha)) return false;
@@ -44,7 +47,10 @@ export function confirmReply(entry: SeenHistory | undefined, { sha, reqId }: Sto
   return true;
 }
 
-/** Only the session's own reply may be seen after the anchor, so it cannot stand before the last reply but one. */
+/**
+ * The first place where the anchor may stand. Only the session's own reply may be seen after it, so it cannot stand
+ * before the last reply but one.
+ */
 function earliestAnchor(messages: History): number {
   const replyBefore = (end: number) =>
     messages.findLastIndex((message, at) => at < end && message?.role === 'assistant' && !message._hidden);

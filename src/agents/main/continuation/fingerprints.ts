@@ -8,7 +8,7 @@ export type SentMessage = Partial<Pick<ChatMessage, 'role' | 'content' | '_hidde
 /** A history, which may have gaps. */
 export type History = readonly (SentMessage | null | undefined)[];
 
-/** Of all that Codex got on its input for one turn. */
+/** The fingerprint of all that Codex got on its input for one turn. */
 export interface RequestFingerprint {
   /** The digest of the trimmed text; empty for an empty one. */
   ph: string;

@@ -86,8 +86,8 @@ async function layWaypoints(clock: Clock, messages: History, waypoints: Prefix[]
 }
 
 /**
- * Once this has ended, any digest of the list costs next to nothing. A list is read once, however often it is given,
- * so it must not change. Never rejects.
+ * Digests the list ahead. Once this has ended, any digest of it costs next to nothing. A list is read once, however
+ * often it is given, so it must not change. Never rejects.
  */
 export function digestAhead(clock: Clock, messages: History): Promise<void> {
   let pass = passes.get(messages);
@@ -111,12 +111,12 @@ function prefixOf(messages: History, n: number): Prefix {
   return extendTo(nearest ? copyOf(nearest) : emptyPrefix(), messages, n);
 }
 
-/** Of the first `n` messages. */
+/** The digest of the first `n` messages. */
 export function histSha(messages: History, n = messages.length): string {
   return prefixOf(messages, n).whole.digest('hex');
 }
 
-/** Changes only when something that the user can see changes. */
+/** The digest of what the user can see. It changes only when something of that changes. */
 export function firmaVisible(messages: History): string {
   return firmaOf(prefixOf(messages, messages.length));
 }

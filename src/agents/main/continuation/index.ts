@@ -23,9 +23,9 @@ export interface ContinuationPorts {
 }
 
 export interface Continuation extends ClaudeSessions, RestartMemory {
-  /** Also the conversation store's `ChatThreads`. */
+  /** The Codex threads of the chats; also the conversation store's `ChatThreads`. */
   codexThreads: HilosCodex;
-  /** The next turn knows a session's own reply by the form in which the page stored it. */
+  /** Takes the page's report: the next turn knows a session's own reply by the form in which the page stored it. */
   replyStored(report: StoredReply): void;
   /** When Codex last wrote to a session file, in the application's home or also in the user's; 0 for never. */
   latestCodexMtime(ownOnly: boolean): Promise<number>;

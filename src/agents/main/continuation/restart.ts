@@ -8,7 +8,7 @@ import type { RequestFingerprint } from './fingerprints.ts';
 import { NOTA_REINICIO, repeatsCutTurn } from './notes.ts';
 import { createTurnSessions } from './turn-sessions.ts';
 
-/** While a request has one, each of its Claude runs resumes `sid`, with the note as its whole prompt. */
+/** What a request resumes. While there is one, each of its Claude runs resumes `sid`, with the note as whole prompt. */
 export interface ClaudeResumeEntry {
   sid: string;
   /** What was done before the cut; empty after a restart, when it is not known. */
@@ -31,20 +31,22 @@ export interface CutThread {
 }
 
 export interface RestartMemory {
-  /** For the Claude driver, at any event that names a session: only a new one is written. Never throws. */
+  /**
+   * Notes a Claude run's session, at any event of the driver that names one. Only a new one is written. Never throws.
+   */
   apuntaSesionTurno(reqId: string | undefined, sid: unknown): void;
-  /** For the Codex driver, when a request has reached its thread. Does nothing before `noteCodexTurn`. Never throws. */
+  /** Notes the thread that a Codex request has reached. Does nothing before `noteCodexTurn`. Never throws. */
   apuntaHiloTurno(
     reqId: string | undefined,
     threadId: string,
     cuenta: number | string | undefined,
     request: RequestFingerprint,
   ): void;
-  /** A Codex turn begins, with this restart fingerprint: model, folder and system text. */
+  /** Notes that a Codex turn begins, with this restart fingerprint: model, folder and system text. */
   noteCodexTurn(reqId: string | undefined, fp: string): void;
 
   resumeEntry(reqId: string | undefined): ClaudeResumeEntry | undefined;
-  /** After a rotation: the request's next Claude runs go on from this entry. */
+  /** Has the request's next Claude runs go on from this entry, after a rotation. */
   setResumeEntry(reqId: string, entry: ClaudeResumeEntry): void;
   /** The session that a rotated turn can resume; empty when there is none. */
   reanudaT1Posible(error: RunFailureDetails | null | undefined, model: ModelId): Promise<string>;
@@ -60,9 +62,9 @@ export interface RestartMemory {
     fp: string,
   ): Promise<CutThread>;
 
-  /** What the request asks has changed since a restart cut it, so it must begin anew. */
+  /** Forgets the request's session. What it asks has changed since a restart cut it, so it must begin anew. */
   forgetSession(reqId: string): void;
-  /** At the end of a turn, whatever its outcome: drops its resume entry, its fingerprint and its Codex record. */
+  /** Drops the request's resume entry, fingerprint and Codex record, at the end of a turn, whatever its outcome. */
   forgetRequest(reqId: string | undefined): void;
 }
 
@@ -73,7 +75,7 @@ export interface RestartPorts {
 
 const codexKey = (reqId: string) => `cx:${reqId}`;
 
-/** A resumed turn has acted before its cut, so its failure is never one that can be replayed. */
+/** Adds what a resumed turn did before its cut. It has acted, so its failure is never one that can be replayed. */
 export function conLoHechoT1<Failure>(error: Failure, entry: ClaudeResumeEntry | undefined): Failure {
   if (!entry || !isRecord(error)) return error;
   const actions = [...new Set([...entry.acciones, ...(Array.isArray(error.actions) ? error.actions : [])])];

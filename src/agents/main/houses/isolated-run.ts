@@ -6,7 +6,7 @@ export interface IsolatedRun {
   prompt: string;
   cwd: string;
   reqId?: string;
-  /** With its house's prefix. */
+  /** The model's id, with its house's prefix. */
   model: ModelId;
   onProgress(progress: RunProgress): void;
   readOnly: boolean;

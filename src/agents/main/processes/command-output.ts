@@ -15,7 +15,7 @@ export interface ExecOptions {
   maxBuffer?: number;
 }
 
-/** After a failure the texts hold what was printed until then. */
+/** Hears how a command ended. After a failure the texts hold what was printed until then. */
 export type ExecCallback = (failure: Error | null, stdout: string, stderr: string) => void;
 
 interface Command extends Pick<ExecOptions, 'timeout' | 'maxBuffer'> {

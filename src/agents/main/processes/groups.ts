@@ -6,15 +6,15 @@ import type { Services } from '../../../base/main/services.ts';
 import { waits } from '../../waits.ts';
 
 export interface Groups {
-  /** For a child that was started `detached`: its group stays within reach after its own exit. */
+  /** Keeps the group of a `detached` child within reach after the child's own exit. */
   adopt(leader: ChildProcess): void;
   killTree(child: ChildProcess, signal?: NodeJS.Signals): void;
   segadoInmediato(child: ChildProcess): void;
-  /** For a child that has exited while something else holds its output: closes that, and stops what is left. */
+  /** Closes the output of a child that has exited while something else holds it, and stops what is left. */
   collect(child: ChildProcess): void;
   /** Stops them all. Settles when nothing is left of them, and of those that were being stopped, or KILL has gone out. */
   end(children: Iterable<ChildProcess>): Promise<void>;
-  /** Every KILL that is still to come, now. */
+  /** Sends every KILL that is still to come, now. */
   finishStops(): void;
 }
 
@@ -46,7 +46,10 @@ export function createGroups({ clock, machine }: Services): Groups {
     }
   }
 
-  /** An id is not given out again while its group has members. So a process that has it means the group is gone. */
+  /**
+   * Whether the group is there without its leader. An id is not given out again while its group has members, so a
+   * process that has it means the group is gone.
+   */
   const outlivesLeader = (leader: ChildProcess, pid: number) =>
     leaders.has(leader) && send(pid, 0) === 'nobody' && send(-pid, 0) !== 'nobody';
 
@@ -62,7 +65,7 @@ export function createGroups({ clock, machine }: Services): Groups {
 
   const isLeft = (child: ChildProcess) => !!child.pid && (!hasExited(child) || outlivesLeader(child, child.pid));
 
-  /** A process that has left the group may hold them open, and the child would never close. */
+  /** Closes the child's pipes. A process that left the group may hold them open, and the child would never close. */
   function closePipes({ stdin, stdout, stderr }: ChildProcess): void {
     for (const pipe of [stdin, stdout, stderr]) pipe?.destroy();
   }

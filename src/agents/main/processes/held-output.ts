@@ -6,7 +6,7 @@ import type { Clock } from '../../../base/clock.ts';
 import { waits } from '../../waits.ts';
 
 const QUIET_LOOKS = 4;
-/** What still comes by then is no longer the program's: pipes hold little, and each look lets the loop read them. */
+/** The most looks. What comes later is no longer the program's: pipes hold little, and each look has them read. */
 const LOOKS_MAX = 40;
 
 /** Calls `readOut` when the child has exited and has been heard to the end, and its pipes are open all the same. */

@@ -20,31 +20,31 @@ export interface Processes extends Pick<LeftBehind, 'endLeftBehind'> {
   /** Whoever holds a folder there has its children started in that very folder. */
   workingFolders: WorkingFolders;
   /**
-   * Adds the credential held for the command's provider. A child that cannot start either throws, or has no id and
-   * reports 'error'. Any other reports 'close' within seconds of its exit, with all that it printed: what it started and
-   * still holds its output is stopped.
+   * Starts a child, with the credential held for the command's provider. One that cannot start either throws, or has no
+   * id and reports 'error'. Any other reports 'close' within seconds of its exit, with all that it printed: what it
+   * started and still holds its output is stopped.
    */
   spawn(command: string, args?: string[], options?: SpawnOptions): ChildProcess;
   spawn(command: string, options: SpawnOptions): ChildProcess;
   /**
-   * A shell command line, in a group of its own and without input. It gets no credential. What it leaves running in the
-   * background, such as a server, goes on, until the application quits if it still holds the output.
+   * Runs a shell command line, in a group of its own and without input. It gets no credential. What it leaves running
+   * in the background, such as a server, goes on, until the application quits if it still holds the output.
    */
   exec(line: string, options: ExecOptions, done: ExecCallback): ChildProcess;
-  /** For installers and updaters, which must outlive `killAllRuns`. */
+  /** Starts an installer or an updater, which must outlive `killAllRuns`. */
   spawnUntracked(command: string, args: string[], options?: SpawnOptions): ChildProcess;
-  /** SIGKILL unless told. To the group of a `detached` child, also after its own exit; to any other child alone. */
+  /** Sends SIGKILL unless told: to a `detached` child's group, also after its own exit; to any other child alone. */
   killTree(child: ChildProcess, signal?: NodeJS.Signals): void;
   /** TERM at once. 2 s later whatever is left of the group gets KILL, and the child's pipes are closed. */
   segadoInmediato(child: ChildProcess): void;
   /**
-   * For a quit: ends every run and every wait for a slot, with the two seconds of a stop. Settles as soon as all are
+   * Ends every run and every wait for a slot at a quit, with the two seconds of a stop. Settles as soon as all are
    * gone. Called again, it also ends what has started meanwhile.
    */
   endAllRuns(): Promise<void>;
   /** The same without the two seconds: the application exits next, and leaves nothing to a timer. */
   killAllRuns(): void;
-  /** For a quit that can no longer be cancelled: a tracked child that starts from now on is killed at once. */
+  /** Kills every tracked child that starts from now on: the quit can no longer be cancelled. */
   refuseNewChildren(): void;
 }
 
@@ -58,7 +58,7 @@ const ignore = () => {};
 export function createProcesses(context: MainContext, ports: ProcessPorts): Processes {
   const { services, modes } = context;
   const liveProcs = new Set<ChildProcess>();
-  /** Until their output has closed: what a command left in the background holds it. */
+  /** The children whose output has not closed: what a command left in the background holds it. */
   const unclosed = new Set<ChildProcess>();
   const workingFolders = createWorkingFolders(services);
   const groups = createGroups(services);

@@ -27,15 +27,15 @@ export interface Leftovers {
 }
 
 export interface LeftBehind {
-  /** For a child that has just been started with this mark. It is forgotten when its output has closed. */
+  /** Notes a child that has just been started with this mark, and forgets it when its output has closed. */
   note(child: ChildProcess, mark: string): void;
-  /** Call it before the first child starts. Until it settles no CLI gets a slot. Never rejects. */
+  /** Ends what was left. Call it before the first child starts: until it settles no CLI gets a slot. Never rejects. */
   endLeftBehind(): Promise<void>;
 }
 
 const JOURNAL = 'zuv-running.json';
 
-/** Without what has a terminal or a window, such as an editor that an agent opened, and all that belongs to it. */
+/** The strays without what has a terminal or a window, as an editor that an agent opened, and all that is its own. */
 function withoutUsed(strays: ProcessRow[]): ProcessRow[] {
   const byId = new Map(strays.map((row) => [row.pid, row]));
   function eldest(row: ProcessRow): ProcessRow {
@@ -47,8 +47,9 @@ function withoutUsed(strays: ProcessRow[]): ProcessRow[] {
 }
 
 /**
- * An id alone proves nothing, since the system gives it out again. A group is ours when its leader started at the noted
- * time, or when one of its members carries the mark; `proven` keeps it so while its members go one by one.
+ * What is left of the noted runs. An id alone proves nothing, since the system gives it out again. A group is ours when
+ * its leader started at the noted time, or when one of its members carries the mark; `proven` keeps it so while its
+ * members go one by one.
  */
 export function leftoversOf(notes: RunNote[], table: ProcessRow[], proven: Set<number>): Leftovers {
   const noted = new Map(notes.map((note) => [note.pid, note]));
@@ -72,7 +73,7 @@ export function createLeftBehind({ services, profile }: Pick<MainContext, 'servi
   const { clock, env, fs, machine } = services;
   const file = join(profile, JOURNAL);
   const running = new Map<ChildProcess, RunNote>();
-  /** Those of the last run of the application, until they are gone. */
+  /** The notes of the application's last run, until those agents are gone. */
   let inherited: RunNote[] = [];
 
   // Not flushed: this is about the end of the application, and not about that of the machine.

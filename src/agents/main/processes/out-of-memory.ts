@@ -29,7 +29,7 @@ export function createOomMark({ clock, fs, platform }: Services): (child: ChildP
     }
   }
 
-  /** For those born before their parent was marked. Later ones inherit the score. */
+  /** Marks a process, and those below it that are older than its mark. Later ones inherit the score. */
   async function markTree(root: number): Promise<void> {
     await mark(root);
     const found = new Set([root]);

@@ -27,13 +27,13 @@ export interface ProcessStat {
   group?: string;
   /** The number of its terminal, or "0". */
   terminal?: string;
-  /** In ticks since the machine started. */
+  /** When it started, in ticks since the machine did. */
   startTime?: string;
 }
 
 const PS_OUTPUT_MAX = 32 * MiB;
 
-/** The program's name stands before the fields, in brackets, and may hold anything. */
+/** Reads a process's `stat`. The program's name stands before the fields, in brackets, and may hold anything. */
 export function parseStat(text = ''): ProcessStat {
   const fields = text.slice(text.lastIndexOf(') ') + 2).split(' ');
   return { state: fields[0], parent: fields[1], group: fields[2], terminal: fields[4], startTime: fields[19] };
@@ -45,14 +45,14 @@ function bootId(fs: FileSystem): string {
 
 const startOf = (boot: string, { startTime }: ProcessStat) => (boot && startTime ? `${boot} ${startTime}` : '');
 
-/** At once, for a child that has just been started. */
+/** The start of a new child, in the form of `ProcessRow`. Read at once, since the child may soon be gone. */
 export function startedAt({ fs, platform }: Pick<Services, 'fs' | 'platform'>, pid: number): string {
   if (platform !== 'linux') return '';
   const stat = parseStat(attempt(() => fs.readFileSync(`/proc/${pid}/stat`, 'utf8')));
   return startOf(bootId(fs), stat);
 }
 
-/** Whatever opens a window has one of these in its memory. */
+/** Finds the libraries of windows: whatever opens one has one of these in its memory. */
 const OF_WINDOWS = /\/lib(?:X11|xcb|wayland-client)\.so/;
 
 const markIn = (environment: string) => new RegExp(`(?:^|[\\0 ])${RUN_MARK}=(\\w+)`).exec(environment)?.[1] ?? '';

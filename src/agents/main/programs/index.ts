@@ -21,10 +21,10 @@ export type { Upkeep } from './upkeep.ts';
 export interface Programs
   extends Pick<AgentClis, 'esperaActualizacion' | 'updatedAt' | 'vigilaIdsNuevos' | 'ensureRuntime' | 'ensureCodex'> {
   actualizaCli(house: string, options?: { force?: boolean; minVersion?: string }): Promise<CliUpdateResult>;
-  /** For a Codex run that died in the launcher of a half-installed CLI. */
+  /** Repairs a half-installed CLI, in whose launcher a Codex run has died. */
   launcher: CodexLauncher;
   upkeep: Upkeep;
-  /** The channel `cli:update`. */
+  /** Registers `cli:update`. */
   register(): void;
 }
 

@@ -19,8 +19,8 @@ async function linkTree(fs: FileSystem, from: string, to: string): Promise<void>
 }
 
 /**
- * Takes hardly any room. After a crash it is one of the leftovers that the next update removes. Rejects when the disk
- * is full; whatever else prevents a copy leaves the update without one.
+ * Keeps a copy of the package, which takes hardly any room. After a crash it is one of the leftovers that the next
+ * update removes. Rejects when the disk is full; whatever else prevents a copy leaves the update without one.
  */
 export async function keepCopy(fs: FileSystem, prefix: string, program: string, own: CliPackage): Promise<KeptCopy> {
   const folder = packageFolder(prefix, own);

@@ -8,7 +8,7 @@ import { KiB } from '../../../base/sizes.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import type { Updates } from './updates.ts';
 
-/** The Grok CLI is installed when it is first used; only on macOS is it kept current. */
+/** Whether a Grok CLI is there to be kept current: its first use installs it, and only on macOS is it updated. */
 export function hasOwnGrok(context: MainContext): boolean {
   const { fs, platform } = context.services;
   return platform === 'darwin' && fs.existsSync(join(runtimeBinFolder(context), 'grok'));

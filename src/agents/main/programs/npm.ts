@@ -28,13 +28,13 @@ export interface Ending {
 export interface MaintenanceRun {
   program: string;
   args: string[];
-  /** On top of the children's common one. */
+  /** Variables on top of those that all such children have. */
   env?: Environment;
   /** What npm writes to. Another updater has no such folder. */
   folder?: string;
   /** No turn of this house starts until the run has ended. */
   barrier?: CliHouse;
-  /** Kill it when its time is up. Without this it goes on, and only those who wait are let go. */
+  /** Whether it is killed when its time is up. Else it goes on, and only those who wait are let go. */
   killAtCap: boolean;
   /** What is left to do when it has closed, before any turn starts. Answers what is wrong with the CLI, if anything. */
   complete?(): Promise<string | undefined>;
@@ -42,12 +42,12 @@ export interface MaintenanceRun {
 
 export interface Npm {
   /**
-   * One job at a time in the whole application, also when one is past its time and still writes. Before it starts, the
-   * npm that an earlier run of the application or one with another profile has at work in the same folder must end.
+   * Runs one job at a time in the whole application, also when one is past its time and still writes. Before it starts,
+   * the npm that an earlier run of the application or one with another profile has at work in the same folder must end.
    */
   conNpm<T extends Pick<Ending, 'cierre'>>(folder: string, job: () => Promise<T>): Promise<T>;
   mantenimiento(run: MaintenanceRun): Promise<Ending>;
-  /** A first installation, with the end of its standard error. Rejects when npm cannot start. */
+  /** Makes a first installation, and answers with the end of its standard error. Rejects when npm cannot start. */
   install(folder: string, program: string, args: string[]): Promise<{ code: number | null; stderr: string }>;
 }
 
@@ -120,7 +120,7 @@ export function createNpm({ services }: MainContext, { processes }: Pick<Program
       }
     },
     async install(folder, program, args) {
-      // Of its own it would take five minutes to notice that the line is gone.
+      // By itself npm would take five minutes to notice that the line is gone.
       const env = { npm_config_fetch_timeout: String(waits.downloadSilence) };
       const child = spawn({ program, args, env, folder }, ['ignore', 'ignore', 'pipe']);
       const { code, stderr, timedOut } = await outputOf(clock, child, { timeoutMs: waits.hungNpm });

@@ -34,7 +34,7 @@ export function npmPrefixOf(fs: FileSystem, program: string): string | undefined
   return end < 0 ? undefined : real.slice(0, end);
 }
 
-/** Of a package's optional ones, that with the program for this computer: its name and the wanted version. */
+/** The optional package that brings the program for this computer: its name and the wanted version. */
 export const programPackage = (optionalDependencies: unknown, platform: NodeJS.Platform) =>
   textEntries(recordOf(optionalDependencies)).find(([name]) => name.endsWith(`-${platform}-${architecture()}`));
 
@@ -45,11 +45,11 @@ export const canInstall = (fs: FileSystem, prefix: string, { scope }: CliPackage
     return true;
   }) ?? false;
 
-/** The private runtime's npm installs into the runtime, any other where it always does. */
+/** Where an installation goes: with the private runtime's npm into the runtime, with any other where it always does. */
 export const ownPrefix = (): string | undefined =>
   isBelow(cliPaths.NPM_BIN, cliPaths.RUNTIME_DIR) ? cliPaths.RUNTIME_DIR : undefined;
 
-/** Of an npm that installs there, or without a prefix in its own. */
+/** The arguments of an npm that installs there, or without a prefix in its own folder. */
 export const installArgs = (prefix: string | undefined, ...rest: string[]): string[] => [
   ...['install', '-g', ...(prefix ? ['--prefix', prefix] : [])],
   ...rest,

@@ -8,7 +8,7 @@ import type { CodexOutcome } from '../codex/index.ts';
 export type Repair = { ok: true; after: string } | { ok: false; error?: string; espera: number };
 
 export interface Repairer {
-  /** Never rejects. Whoever asks during a repair gets its result. */
+  /** Repairs the CLI. Whoever asks during a repair gets its result. Never rejects. */
   asegura(): Promise<Repair>;
 }
 
@@ -20,7 +20,7 @@ export interface Repairing {
 
 const LANZADOR_ROTO = /Missing optional dependency @openai\/codex-[a-z0-9-]+/;
 
-/** The agent never began, so its task may simply be started again. */
+/** Whether the run died in a broken launcher. The agent never began, so its task may simply be started again. */
 export function lanzadorRoto(run: CodexOutcome | null | undefined): boolean {
   if (!run || run.aborted || run.hadAction || run.threadId || run.sawCompleted) return false;
   if (run.text.trim() || run.eventosError.length || run.actions.length) return false;

@@ -22,7 +22,7 @@ export interface Stamps {
   anotaSelloCli(house: CliHouse, ok: boolean, after?: string, publicada?: string): void;
   /** Whether the house's last stamp is of this kind and younger than `ms`. */
   isWithin(house: CliHouse, ok: boolean, ms: number): boolean;
-  /** An update that nobody asked for may run. */
+  /** Whether an update that nobody asked for may run. */
   tocaActualizarCli(house: CliHouse): boolean;
 }
 

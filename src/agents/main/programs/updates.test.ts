@@ -67,7 +67,7 @@ exec '${at('install')}'`,
     fs.rmSync(at('hold'), { force: true });
     log.mockRestore();
   });
-  /** As after a new start: only the files are remembered. */
+  /** Starts anew, so that only the files are remembered. */
   const start = () =>
     createPrograms(context, {
       processes,

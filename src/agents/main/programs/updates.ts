@@ -14,9 +14,9 @@ export interface UpdateOptions {
   /** Somebody asked for it, so the time since the last update does not count. */
   force?: boolean;
   minVersion?: string;
-  /** For a model that was never listed before: right after a success too, but not soon after a failure. */
+  /** Whether a new model wants it: right after a success too, but not soon after a failure. */
   nuevo?: boolean;
-  /** Also within minutes of a success. */
+  /** Whether it also runs within minutes of a success. */
   ignoraReciente?: boolean;
   publicada?: string;
   /** The caller has waited for one update already. */
@@ -24,9 +24,9 @@ export interface UpdateOptions {
 }
 
 export interface Updates {
-  /** Never rejects. */
+  /** Updates a CLI that is due, or joins its update in flight. Never rejects. */
   actualizaCli(house: string, options?: UpdateOptions): Promise<CliUpdateResult>;
-  /** For the house's update in flight, a minute at most. */
+  /** Waits for the house's update in flight, a minute at most. */
   esperaActualizacion(house: CliHouse): Promise<void>;
 }
 
@@ -58,7 +58,7 @@ export function createUpdates(
     return running;
   }
 
-  /** Several agents that meet the same error ask for the same update. */
+  /** Answers soon after a success. Several agents that meet the same error ask for the same update. */
   async function afterRecentSuccess(house: CliHouse, options: UpdateOptions): Promise<CliUpdateResult> {
     const met = { ok: true, skipped: true, reciente: true };
     if (house !== 'claude') return met;

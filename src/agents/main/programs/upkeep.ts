@@ -11,7 +11,7 @@ import type { Versions } from './versions.ts';
 /** What every start does in the background. None of them fails. */
 export interface Upkeep {
   autoUpdateCodex(): Promise<void>;
-  /** After the choice of the newest Claude CLI. */
+  /** Waits first for the choice of the newest Claude CLI. */
   autoUpdateClaude(): Promise<void>;
   autoUpdateGrok(): Promise<void>;
   warmRuntime(onStage: StageListener): Promise<void>;
@@ -44,7 +44,7 @@ export function createUpkeep(context: MainContext, parts: UpkeepParts): Upkeep {
   const { fs } = context.services;
   const { actualizaCli, choice, versions, repairers } = parts;
 
-  /** A CLI that no longer answers is repaired whatever its stamp says. */
+  /** Updates the CLI. One that no longer answers is repaired whatever its stamp says. */
   async function careFor(house: Packaged): Promise<void> {
     const program = cliPaths[FIELDS[house]];
     const isBroken = fs.existsSync(program) && !(await versions.versionCorta(program, ['--version']));

@@ -13,15 +13,15 @@ import type { ProgramsPorts } from './ports.ts';
 export interface Versions {
   /** The first three numbers joined by dots that the program prints; empty when it fails or prints none. */
   versionCorta(program: string, args: string[], timeoutMs?: number): Promise<string>;
-  /** Of the Claude CLI. Asked of npm, which knows the user's own registry; empty when it cannot tell. */
+  /** The published version of the Claude CLI, from npm, which knows the user's registry; empty when it cannot tell. */
   ultimaPublicadaClaude(): Promise<string>;
-  /** Its `parts` are the package and the one that brings its program for this computer. */
+  /** The newest version. Its `parts` are the package and the one that brings its program for this computer. */
   newestRelease(npm: string, id: string): Promise<{ version: string; parts: string[] }>;
 }
 
-/** Turns wait for an update, and npm would wait a quarter of an hour for a registry that has fallen silent. */
+/** Has npm give up soon: turns wait for an update, and it would wait a quarter of an hour for a silent registry. */
 export const QUICK_TO_GIVE_UP = {
-  // Of silence alone: a slow download goes on.
+  // This limits silence alone: a slow download goes on.
   npm_config_fetch_timeout: '15000',
   npm_config_fetch_retry_mintimeout: '1000',
   npm_config_fetch_retry_maxtimeout: '2000',
@@ -38,7 +38,7 @@ export function createVersions(
 ): Versions {
   async function ask(program: string, args: string[], timeoutMs: number): Promise<string | undefined> {
     const env = { ...scrubProviderCredentialEnv(cliPaths.CLAUDE_ENV), ...QUICK_TO_GIVE_UP };
-    // In a group of its own: a launcher that hangs has started the real program.
+    // It leads a group of its own: a launcher that hangs has started the real program.
     const child = spawnUntracked(program, args, { env, detached: true, stdio: ['ignore', 'pipe', 'ignore'] });
     const { code, stdout, timedOut } = await outputOf(clock, child, { timeoutMs });
     if (timedOut) killTree(child);

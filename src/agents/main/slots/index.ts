@@ -30,13 +30,13 @@ export interface Slots {
   /** The CLIs that hold a slot. */
   liveCount(): number;
   hayHuecoCli(): boolean;
-  /** A slot would stay free after taking one. */
+  /** Whether a slot would stay free after taking one. */
   sobraHuecoCli(): boolean;
-  /** For a call that never queues: its child counts against the cap until it has ended. */
+  /** Counts the child of a call that never queues against the cap, until it has ended. */
   countChild(child: ChildProcess): void;
   /** Calls `start` in the same step as a look that finds no barrier of the house. */
   whenCliIsQuiet<T>(house: CliHouse, start: () => T | Promise<T>): Promise<T>;
-  /** For the end of every turn: when it took the one early entry, another turn may have it now. */
+  /** Gives back the one early entry at the end of a turn, if the turn took it: another one may have it now. */
   releaseEarlyEntry(reqId: string): void;
   counts(): SlotCounts;
 }

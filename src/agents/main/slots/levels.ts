@@ -14,19 +14,22 @@ export interface MemoryReading {
   swap: number;
 }
 
-/** From 0 to 1; 0 of nothing. */
+/** The part's share of the whole, from 0 to 1; 0 of nothing. */
 export function shareOf(part: number, whole: number): number {
   return whole > 0 ? Math.min(1, Math.max(0, part / whole)) : 0;
 }
 
 export const isSwapFull = (swap: number): boolean => swap >= 0.9;
 
-/** Never critical: a machine that lives with a nearly full swap would stop working altogether. */
+/**
+ * The level with the swap in view. That never makes it critical: a machine that lives with a nearly full swap would
+ * stop working altogether.
+ */
 export function withSwap(level: PressureLevel, swap: number): PressureLevel {
   return level === NORMAL && isSwapFull(swap) ? WARNING : level;
 }
 
-/** An agent CLI takes about 400 MB and a whole core. */
+/** How many agent CLIs the machine bears: each takes about 400 MB and a whole core. */
 export function cliMaxOf({ cores, totalMemory }: Pick<Machine, 'cores' | 'totalMemory'>): number {
   return Math.max(3, Math.min(5, Math.floor(cores / 3), Math.floor(totalMemory / GiB / 6)));
 }

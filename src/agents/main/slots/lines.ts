@@ -1,7 +1,7 @@
 // The turns that wait for a slot, in their order: persons first, and within a priority whoever came first.
 import { _reqsEnEspera, esPrioritario } from '../running-turns.ts';
 
-/** It keeps its place in the order, and the time it has waited, when it has to queue again. */
+/** A place in the order, and the time waited, which a turn keeps when it has to queue again. */
 export interface Ticket {
   /** Empty for work that belongs to no request. */
   reqId: string;
@@ -25,7 +25,7 @@ export interface Line {
 export function createLines() {
   const persons: Line = { isPersons: true, entries: [], lastLate: -Infinity };
   const background: Line = { isPersons: false, entries: [], lastLate: -Infinity };
-  /** In the order in which slots are given. */
+  /** Both lines, in the order in which slots are given. */
   const lines = [persons, background];
   const entries = () => lines.flatMap((line) => line.entries);
 
@@ -39,7 +39,7 @@ export function createLines() {
       line.splice(younger < 0 ? line.length : younger, 0, entry);
       if (reqId) _reqsEnEspera.add(reqId);
     },
-    /** False when it was not waiting. */
+    /** Takes the entry out of its line. False when it was not waiting. */
     remove(entry: Entry): boolean {
       const line = lines.find((each) => each.entries.includes(entry))?.entries;
       if (!line) return false;

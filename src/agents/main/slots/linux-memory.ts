@@ -49,7 +49,7 @@ function parseCgroup(max = '', current = '', stat = '', stalls = ''): PressureLe
   return levelOf(shareOf(limit - workingSet, limit), stalls, CONTROL_GROUP);
 }
 
-/** Rejects when the host's counters cannot be read. Everything else is optional. */
+/** Reads the machine's counters. Rejects when the host's cannot be read. Everything else is optional. */
 export async function readMemory(fs: FileSystem, { proc, sys }: Machine['memoryCounters']): Promise<MemoryReading> {
   const read = (...path: string[]) => fs.promises.readFile(join(...path), 'utf8');
 

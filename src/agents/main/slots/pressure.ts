@@ -37,7 +37,7 @@ export function createMemoryPressure({ services }: MainContext): MemoryPressure 
   let pressure: { at: number; nivel: PressureLevel } = { at: -Infinity, nivel: NORMAL };
   let swap = { at: -Infinity, valor: 0 };
 
-  /** A reading of Linux has weighed its swap already. */
+  /** The level with the swap in view. A reading of Linux has weighed its swap already. */
   const weighed = (level: PressureLevel) => (platform === 'linux' ? level : withSwap(level, swapGastado()));
 
   function storeLevel(level: PressureLevel): void {

@@ -34,7 +34,7 @@ function escapeOf({ isPersons, waited }: Eldest, moment: Moment): 'early' | 'lat
   return waited >= waits.CLI_ESPERA_MAX_MS && isNextsTurn ? 'late' : null;
 }
 
-/** First a place in the queue, then a reservation: without one the whole queue would pass before the first launch. */
+/** A turn's place in the queue, then its reservation: without one the whole queue would pass before the first start. */
 export interface Place {
   granted: Promise<void>;
   /** Gives up whichever it is. Harmless the second time, so nobody can give back another turn's reservation. */
@@ -48,13 +48,13 @@ export interface SlotCounts {
 }
 
 export interface Queue {
-  /** With an empty id for work that belongs to no request. */
+  /** Makes a ticket, with an empty id for work that belongs to no request. */
   ticket(reqId: string): Ticket;
   join(ticket: Ticket): Place;
   countChild(child: ChildProcess): void;
   sueltaHuecoCli(pid: number | undefined): void;
   releaseEarlyEntry(reqId: string): void;
-  /** Below 0 when turns have entered by time, or the cap has fallen. */
+  /** How many slots are free. Below 0 when turns have entered by time, or the cap has fallen. */
   freeSlots(): number;
   counts(): SlotCounts;
 }
@@ -65,13 +65,13 @@ export interface QueuePorts {
 
 export function createQueue({ clock, machine }: Services, ports: QueuePorts): Queue {
   const CLI_MAX = cliMaxOf(machine);
-  /** By process id, so that the slot of a process that is gone can be found. */
+  /** The CLIs that hold a slot, by process id, so that the slot of a process that is gone can be found. */
   const _cliVivos = new Set<number>();
   const _cliReservados = new Set<Entry>();
   const queued = createLines();
   let tickets = 0;
   let lookedAt = 0;
-  /** Has the one early entry until its turn ends. */
+  /** The ticket that has the one early entry, until its turn ends. */
   let early: Ticket | undefined;
   let _cliSobrepasos = 0;
   let loggedLevel = 0;
@@ -102,7 +102,10 @@ export function createQueue({ clock, machine }: Services, ports: QueuePorts): Qu
     }
   }
 
-  /** The level of now stands for all the time since the last look. It is longer than a second when the machine slept. */
+  /**
+   * Adds the time since the last look to all who wait. The level of now stands for all of it, and it is longer than a
+   * second when the machine slept.
+   */
   function countWaiting(level: PressureLevel): void {
     const now = clock.monotonic();
     const passed = Math.min(now - lookedAt, waits.queueLook);
@@ -116,7 +119,7 @@ export function createQueue({ clock, machine }: Services, ports: QueuePorts): Qu
     entry.grant();
   }
 
-  /** Whether the first of the line entered without a slot. */
+  /** Lets the first of the line in without a slot when it has waited long enough. Answers whether it did. */
   function enterByTime(line: Line, level: PressureLevel): boolean {
     const [eldest] = line.entries;
     if (!eldest) return false;
@@ -133,7 +136,9 @@ export function createQueue({ clock, machine }: Services, ports: QueuePorts): Qu
     return true;
   }
 
-  /** A machine may recover, and a process may vanish, without any turn ending. Nothing ticks while idle. */
+  /**
+   * Plans the next look: a machine may recover, or a process vanish, without the end of a turn. Idle, nothing ticks.
+   */
   function watchForRoom(): void {
     for (const cancel of cancelWatches) cancel();
     cancelWatches = [];

@@ -2,7 +2,7 @@
 import { registerRun, removeRun, turnoCancelado, waitUnlessStopped } from '../running-turns.ts';
 
 export interface SlotWait {
-  /** The turn must launch nothing. */
+  /** Whether the turn was stopped, and must launch nothing. */
   isStopped(): boolean;
   /** Ends with `awaited`, or at once at a stop. */
   until(awaited: Promise<unknown> | undefined): Promise<void>;

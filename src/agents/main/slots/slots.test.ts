@@ -49,7 +49,7 @@ function setUp(level: PressureLevel) {
   };
   const slots = createSlots(context, ports);
   const children = new Map<string, ChildProcess>();
-  /** In the order of the launches, with the second of each. */
+  /** The children in the order of their launches, with the second of each. */
   const launched: Record<string, number> = {};
   let lastPid = 0;
 

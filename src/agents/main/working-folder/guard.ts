@@ -44,7 +44,7 @@ function pathOf(value: unknown): string | undefined {
 
 const watched = new Set<ReadonlySet<HeldFolder>>();
 
-/** From the first held folder on, for the life of the process. */
+/** Guards these folders, from the first held one on, for the life of the process. */
 export function guardFolders(folders: ReadonlySet<HeldFolder>): void {
   const isGuarding = watched.size > 0;
   watched.add(folders);

@@ -17,12 +17,12 @@ type Failed = { ok: false; error: string };
 export type Registered = { ok: true; id: string; root: string; dev: number; ino: number } | Failed;
 
 export interface WorkingFolders {
-  /** Refused unless the folder is the expected one. */
+  /** Holds a folder. Refused unless it is the expected one. */
   register(folder: string, expected: FolderIdentity | undefined): Registered;
   release(id: string): boolean;
-  /** In the held folder itself when the options name one that is held, or a folder inside it. */
+  /** Starts a child, in the held folder itself when the options name one that is held, or a folder inside it. */
   spawn: Services['spawn'];
-  /** Everything inside, not the folder itself. */
+  /** Deletes everything inside, not the folder itself. */
   purgeContents(id: string): Promise<{ ok: true; dev: number; ino: number } | Failed>;
   deleteReservedDirectorySync(folder: string, expected: FolderIdentity): { ok: true } | Failed;
   identity(id: string): Pick<HeldFolder, 'root' | 'dev' | 'ino'> | undefined;
@@ -72,7 +72,7 @@ export function createWorkingFolders({
     return true;
   }
 
-  /** Of several, the innermost. */
+  /** The held folder around the path; of several, the innermost. */
   function holderOf(path: string): HeldFolder | undefined {
     const holders = [...folders].filter(({ root }) => isAtOrBelow(path, root));
     return holders.sort((one, other) => other.root.length - one.root.length)[0];

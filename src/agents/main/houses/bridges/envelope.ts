@@ -25,5 +25,5 @@ const CONTEXTO = new RegExp(
   'i',
 );
 
-/** The conversation is too long for the model. The CLI compacts it when it reads "prompt is too long". */
+/** Whether the conversation is too long for the model. The CLI compacts it when it reads "prompt is too long". */
 export const isContextError = (message: string): boolean => CONTEXTO.test(message);

@@ -41,7 +41,7 @@ export function listenOnLoopback(name: string, destino: string, answer: BridgeAn
     answer(request, response, url.startsWith(`${prefix}/`) ? url.slice(prefix.length) : null);
   });
   const listo = new Promise<void>((resolve, reject) => {
-    // Also later: a connection that cannot be accepted must not end the application.
+    // It is heard later, too: a connection that cannot be accepted must not end the application.
     server.on('error', reject);
     server.listen(0, '127.0.0.1', resolve);
   });

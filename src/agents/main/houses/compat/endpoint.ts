@@ -18,14 +18,14 @@ const KEY_NAMES = [
   'OPENAI_API_KEY',
 ];
 
-/** What does not fit its house will not fit it at the next try either. */
+/** Fails with this code. What does not fit its house will not fit it at the next try either. */
 export function fail(code: string, needsUser = true): never {
   throw Object.assign(new Error(code), { needsUser });
 }
 
 const withoutSlash = (text: string) => text.replace(/\/+$/, '');
 
-/** Throws for any address that the house's key must not go to. */
+/** The house's address. Throws for any that its key must not go to. */
 export function urlDeLaCasa(provider: string, raw: string | undefined): URL {
   if (!isCompatProvider(provider)) fail('casa_compat_desconocida');
   const url = attempt(() => new URL(raw ?? '')) ?? fail('casa_compat_sin_direccion');

@@ -27,7 +27,7 @@ const SECRETA = new RegExp(
   'i',
 );
 
-/** The CLI's calls in the background, too, name only the house's own model. */
+/** The variables that name a model: the CLI's calls in the background, too, name only the house's own. */
 export const MODEL_NAMES = [
   'ANTHROPIC_MODEL',
   'ANTHROPIC_DEFAULT_OPUS_MODEL',
@@ -55,7 +55,7 @@ const isSecret = (name: string) =>
   name !== 'ANTHROPIC_BASE_URL' && (PROVIDER_CREDENTIAL_ENV.has(name) || SECRETA.test(name));
 
 /**
- * The CLI would heed each of these before the house's key, and takes them up in the middle of a run. The names of other
+ * Variables that the CLI would heed before the house's key, and takes up in the middle of a run. The names of other
  * houses are not among them: to the user's hooks an empty text is a key that is set, and hides their project's own.
  */
 const WITHHELD = [...CLAUDE_KEY_ENV, ...CLAUDE_ENDPOINT_ENV].filter(isSecret);
@@ -63,7 +63,7 @@ const WITHHELD = [...CLAUDE_KEY_ENV, ...CLAUDE_ENDPOINT_ENV].filter(isSecret);
 const filtered = (env: Environment, isKept: (name: string) => boolean): Environment =>
   Object.fromEntries(Object.entries(env).filter(([name, value]) => typeof value === 'string' && isKept(name)));
 
-/** A bridge is never reached through a proxy. */
+/** The hosts that no proxy serves, with this computer among them: a bridge is never reached through a proxy. */
 function aroundProxies(list = ''): string {
   const others = list.split(',').map((item) => item.trim());
   return [...THIS_COMPUTER, ...others.filter((item) => item && !THIS_COMPUTER.includes(item))].join(',');
@@ -110,10 +110,10 @@ export const isKeyFilePath = (file: string): boolean => KEY_FILE.test(file) && !
 const FORGOTTEN = ['ZUV_CASA_COMPAT', ...HOUSE, ...PROVIDER_CREDENTIAL_ENV, ...CLAUDE_ENDPOINT_ENV];
 
 /**
- * For the file that CLAUDE_ENV_FILE names, which the CLI runs before each of the agent's commands. A `claude` among
- * them is the user's own, and would otherwise send his sign-in to the house. `own` are the variables of his settings:
- * the keys among them are empty by now, which to a program is a key that is set. `programs` is the folder of
- * `ownClaude`, which nothing that an agent starts may take for an installed program.
+ * The file that CLAUDE_ENV_FILE names, which the CLI runs before each of the agent's commands. A `claude` among them is
+ * the user's own, and would otherwise send his sign-in to the house. `own` are the variables of his settings: the keys
+ * among them are empty by now, which to a program is a key that is set. `programs` is the folder of `ownClaude`, which
+ * nothing that an agent starts may take for an installed program.
  */
 export function beforeCommands(own: string[], programs: string): string {
   const emptied = own.filter((name) => /^[A-Za-z_]\w*$/.test(name) && isSecret(name));
@@ -132,8 +132,8 @@ export const ownClaude = (program: string): string =>
   `#!/bin/sh\n[ -z "$ZUV_CASA_COMPAT" ] || unset ${FORGOTTEN.join(' ')}\nexec ${shellWord(program)} "$@"\n`;
 
 /**
- * Settings on the command line outrank every settings file, so that a project's own redirects nothing. `env` is the
- * child's, over that of the user's own settings file.
+ * The settings for the command line, which outrank every settings file, so that a project's own redirects nothing.
+ * `env` is the child's, over that of the user's own settings file.
  */
 export function ajustesCompat(tokenFile: string, env: Environment): string {
   if (!isKeyFilePath(tokenFile)) fail('casa_compat_ruta_invalida');

@@ -26,7 +26,7 @@ function shownPart(provider: CompatProvider, id: string): string {
     .replace(/\b\w/g, (first) => first.toUpperCase());
 }
 
-/** Null for any other house's model, and for an id that breaks the rule. */
+/** The model of a compatible house. Null for any other house's model, and for an id that breaks the rule. */
 export function casaCompat(model: ModelId): CompatModel | null {
   const provider = model.slice(0, model.indexOf(':'));
   const id = model.slice(provider.length + 1);

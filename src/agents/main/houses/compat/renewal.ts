@@ -7,13 +7,13 @@ import { tokenCompat } from './endpoint.ts';
 /** How long before its end a key is renewed, and the least time between two requests. */
 const WINDOW = 7 * 60_000;
 const GAP = 2 * 60_000;
-/** Without a certain account the service might answer with another one. */
+/** The id of a certain account. Without one the service might answer with another account. */
 const ACCOUNT = /^[1-9]\d{0,15}$/;
 
 type Outcome = 'nada' | 'otra-cuenta' | 'renovada' | 'fallo';
 
 export function renovadorCompat(clock: Clock, { inicial, pide, escribe, borra }: RenewerOptions): KeyRenewer {
-  /** Judged on its own: another child of the turn may have renewed the turn's credential. */
+  /** The credential of this run, judged on its own: another child of the turn may have renewed the turn's. */
   let current = inicial;
   let closed = false;
   let asked = Number.NEGATIVE_INFINITY;
@@ -52,7 +52,7 @@ export function renovadorCompat(clock: Clock, { inicial, pide, escribe, borra }:
   };
 }
 
-/** A lock that is granted too late is given back at once. */
+/** Runs `fn` under a lock that is waited for `ms` at most. A lock that is granted too late is given back at once. */
 export async function conCandado<T>(
   clock: Clock,
   adquiere: () => Promise<() => void>,

@@ -25,7 +25,7 @@ export function registerGrokChannels(context: MainContext, ports: GrokHousePorts
     context.sendToPage('grok:stage', text);
   }
 
-  /** The last one to end leaves no stage on screen: several can run, and share one installation. */
+  /** Answers a failure as a refusal. Operations may share an installation: the last to end clears the stage. */
   async function answering<T>(operation: () => Promise<T>): Promise<T | Refusal> {
     running++;
     try {

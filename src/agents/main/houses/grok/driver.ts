@@ -52,7 +52,7 @@ export function createGrokDriver({ services, modes }: MainContext, ports: GrokDr
       },
     };
 
-    /** The provider starts several: it may have to install or check the CLI first. */
+    /** Follows the child that runs now. The provider starts several: it may have to install or check the CLI first. */
     function onChild(next: ChildProcess): void {
       child = next;
       const { pid } = next;

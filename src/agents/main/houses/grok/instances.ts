@@ -8,9 +8,9 @@ import { createGrokProvider } from './provider.ts';
 export interface GrokInstances {
   grokProvider(): GrokProvider;
   subscriptionGrokProvider(): GrokProvider;
-  /** Of the leased account while one is held, else the application's own. */
+  /** The provider of the leased account while one is held, else the application's own. */
   activeGrokProvider(): GrokProvider;
-  /** For the end of a turn, whose folder is gone. */
+  /** Forgets the provider of a turn that has ended, and whose folder is gone. */
   forgetGrokProvider(folder: string): void;
 }
 

@@ -9,7 +9,7 @@ import type { GrokHousePorts } from './index.ts';
 const GROK_MODELS_TTL_OK = 10 * MINUTE;
 const GROK_MODELS_TTL_VACIO = MINUTE;
 
-/** Callers that overlap share one listing. Never rejects. */
+/** Makes the listing. Callers that overlap share one. Never rejects. */
 export function createGrokModels(
   clock: Clock,
   { models, subscriptionModels }: Pick<GrokAccount, 'models' | 'subscriptionModels'>,

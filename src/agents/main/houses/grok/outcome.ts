@@ -26,7 +26,7 @@ export function answered({ text = '', tokens = 0, actions = [], hadAction = fals
   return { text: '', tokens, error: 'Grok returned an empty response.', actions, hadAction, safeToReplay: !hadAction };
 }
 
-/** A run that may change things counts as acted, unless it is proven that it did nothing. */
+/** The result of a failed run. One that may change things counts as acted, unless it is proven that it did nothing. */
 export function failed(failure: unknown, readOnly: boolean): RunResult {
   const { text, tokens, code, signal, hadAction, safeToReplay, ...gathered } = recordOf(failure);
   const actions = Array.isArray(gathered.actions) ? gathered.actions.map(String) : [];

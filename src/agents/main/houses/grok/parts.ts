@@ -18,7 +18,7 @@ export interface GrokPorts {
 export interface GrokHome {
   runtimeDir: string;
   userDataDir: string;
-  /** From here down to each private folder, nobody else may be able to write. */
+  /** The folder above each private one. From there down, nobody else may be able to write. */
   trustedRoot: string;
   binDir: string;
   bin: string;
@@ -36,7 +36,7 @@ export interface GrokHome {
 export interface PrivateFiles {
   /** Makes the folder, or makes it the owner's alone. Throws. */
   _privateDir(folder: string): void;
-  /** Nobody else can write anywhere between the trusted root and the folder. */
+  /** Whether nobody else can write anywhere between the trusted root and the folder. */
   _safeExistingDir(folder: string): boolean;
   _writePrivateFile(file: string, content: string | Uint8Array): void;
   readPrivateFile(file: string, maxSize?: number): Buffer;
@@ -74,11 +74,13 @@ export type InstallResult =
 /** The program: whether it may run, its installation and its updates. Reading it never holds up the main loop. */
 export interface GrokBinary {
   installed(): Promise<boolean>;
-  /** Null when the program may not run. */
+  /** Makes a launch. Null when the program may not run. */
   _trustedLaunch(): Promise<GrokLaunch | null>;
-  /** Right after the start of a child. Kills it and throws when the link has changed. */
+  /** Checks the link right after the start of a child. Kills that and throws when the link has changed. */
   _validateSpawnedLaunch(launch: GrokLaunch, child: ChildProcess, label: string): void;
-  /** For a turn, under the process's one lock: repairs the trust first when another provider replaced the program. */
+  /**
+   * Makes a turn's launch, under the process's one lock. Repairs the trust if another provider replaced the program.
+   */
   turnLaunch(): Promise<GrokLaunch | null>;
   ensureInstalled(onStage?: OnStage, onChild?: OnChild, isAborted?: () => boolean): Promise<InstallResult>;
   update(onStage?: OnStage): Promise<GrokUpdateResult>;
@@ -96,7 +98,7 @@ export interface ExecOptions {
   onOutput?(stream: 'stdout' | 'stderr', text: string): void;
   spawnOptions?: SpawnOptions;
   trustedLaunch?: GrokLaunch;
-  /** Of a turn's events only what is read later is kept. It hears each of them whole. */
+  /** Hears each of a turn's events whole. With it, only what is read later is kept of them. */
   compactStream?(line: string): void;
 }
 
@@ -114,7 +116,7 @@ export type GrokExec = (command: string, args: string[], options?: ExecOptions) 
 export interface GrokTurn {
   prompt: string;
   cwd?: string;
-  /** With or without its prefix. */
+  /** The model's id, with or without its prefix. */
   modelId: string;
   effort: string;
   readOnly: boolean;

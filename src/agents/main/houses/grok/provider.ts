@@ -5,7 +5,7 @@ import { createGrokHome, type GrokFolders } from './home.ts';
 import type { GrokExec, GrokPorts, GrokProvider } from './parts.ts';
 import { createGrokExec, createGrokRun } from './run/index.ts';
 
-/** Starts nothing and makes no folder. */
+/** Makes a provider. Starts nothing and makes no folder. */
 export function createGrokProvider(ports: GrokPorts, folders: GrokFolders): GrokProvider {
   const home = createGrokHome(ports.services, folders);
   const files = createPrivateFiles(ports.services, home);

@@ -13,7 +13,7 @@ import type { MainContext } from '../../../../bridge/main/context.ts';
 import { waits } from '../../../waits.ts';
 import type { GrokHousePorts } from './index.ts';
 
-/** On the credential's own server: nobody else may see its headers. */
+/** The address of the list, on the credential's own server: nobody else may see its headers. */
 export function grokModelsUrl(apiBase: string): URL {
   const { protocol, origin, pathname } = new URL(apiBase);
   if (protocol !== 'https:') throw new Error('grok models endpoint rejected');
@@ -32,9 +32,9 @@ export function createSubscriptionModels(
 ): GrokAccount['subscriptionModels'] {
   const { clock, https, endpoints, version } = context.services;
   const client = createServiceClient(context);
-  /** For listing alone: no program ever gets it, so it disturbs no turn. */
+  /** A credential for listing alone: no program ever gets it, so it disturbs no turn. */
   let _grokListCred: { credential: ProviderCredential; key: string } | undefined;
-  /** Before this time no other is asked for. */
+  /** The time before which no other one is asked for. */
   let _grokListEspera = 0;
 
   async function leaseForListing(key: string): Promise<ProviderCredential | undefined> {

@@ -27,7 +27,7 @@ const MASKS: [RegExp, string][] = [
   [/[\w-]{40,}/g, '[redacted]'],
 ];
 
-/** One line. A word that the cut goes through is left out: half a key would not be known for one. */
+/** The beginning on one line. A word that the cut goes through is left out: half a key would not be known for one. */
 function headOf(said: string): string {
   const line = said.trimStart().slice(0, READ_MAX).replace(TERMINAL_ESCAPE, '').replace(/\s+/g, ' ').trim();
   const head = line.slice(0, DIAGNOSTIC_MAX);

@@ -11,7 +11,10 @@ const MUSE_ENV_OK = new RegExp(
   ].join('|')})$`,
 );
 
-/** Without TMPDIR: the CLI refuses a temporary folder inside its workspace, and that may hold our profile. */
+/**
+ * The environment of Meta's CLI. It lacks TMPDIR: the CLI refuses a temporary folder inside its workspace, and that may
+ * hold our profile.
+ */
 export function buildMuseEnv(baseEnv: Environment, home: string): Environment {
   const kept = Object.entries(baseEnv).filter(([name, value]) => typeof value === 'string' && MUSE_ENV_OK.test(name));
   return { ...Object.fromEntries(kept), HOME: home };

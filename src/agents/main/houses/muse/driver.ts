@@ -35,7 +35,7 @@ const STDERR_MAX = 256 * KiB;
 const SENTENCE_MAX = 300;
 const INSTALLING = 'Meta (Muse Code) se está instalando — vuelve a intentarlo en un minuto.';
 
-/** It did nothing: nothing was started. */
+/** The result when nothing was started, and so nothing done. */
 const neverStarted = (failure: unknown, otherwise: string): RunResult => ({
   error: messageOf(failure).slice(0, SENTENCE_MAX) || otherwise,
   hadAction: false,

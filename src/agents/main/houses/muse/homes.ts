@@ -19,7 +19,7 @@ export const museHomes = (metaRoot: string) => ({
   soloLectura: join(metaRoot, 'muse-ro'),
 });
 
-/** Created when missing. False for anything but a plain folder. */
+/** Makes the folder when it is missing. False for anything but a plain folder. */
 function ensurePlainFolder(fs: FileSystem, folder: string): boolean {
   const status = statusOf(fs, folder);
   if (!status) fs.mkdirSync(folder, { mode: PRIVATE_FOLDER });
@@ -43,7 +43,7 @@ const foldersBetween = (home: string, file: string): string[] =>
     .filter(Boolean)
     .map((_, at, names) => join(home, ...names.slice(0, at + 1)));
 
-/** Not flushed: nothing here outlives its turn, and the main loop would wait for the disk at the start of each. */
+/** Replaces a file without a flush: nothing here outlives its turn, and the main loop would wait for the disk. */
 function replaceFile(fs: FileSystem, file: string, text: string): void {
   const draft = `${file}.${process.pid}.${randomBase36(10)}.tmp`;
   try {
@@ -94,7 +94,7 @@ export function clearMuseCredential(fs: FileSystem, metaRoot: string): void {
   for (const home of Object.values(museHomes(metaRoot))) attempt(() => removeFromHome(fs, metaRoot, home, AUTH_FILE));
 }
 
-/** Answers the home of this run. */
+/** Prepares the home of a run, and answers it. */
 export function prepareMuseHome(
   fs: FileSystem,
   metaRoot: string,
@@ -109,6 +109,6 @@ export function prepareMuseHome(
   return home;
 }
 
-/** The CLI reads the prompt from a file: an argument can hold only so much, and everybody on the computer sees it. */
+/** Writes the prompt into a file for the CLI: an argument holds only so much, and everybody on the computer sees it. */
 export const writeMusePrompt = (fs: FileSystem, metaRoot: string, home: string, prompt: string): string =>
   escribeEnHome(fs, metaRoot, home, `tmp/prompt-${process.pid}-${randomBase36(10)}.txt`, prompt);

@@ -24,7 +24,7 @@ export interface Muse extends MuseProgram {
   museNombre: MuseNames;
   /** Where the homes of the current turn lie, or those of no turn. */
   metaRoot(): string;
-  /** The channel `meta:models`. */
+  /** Registers `meta:models`. */
   register(): void;
 }
 

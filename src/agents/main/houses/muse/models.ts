@@ -21,9 +21,9 @@ export interface MuseModelPorts {
 }
 
 export interface MuseModels {
-  /** The last good list when no better one is to be had. Never rejects. */
+  /** The live list, or the last good one when no better is to be had. Never rejects. */
   metaModels(): Promise<ModelEntry[]>;
-  /** For a CLI that has just been installed. */
+  /** Forgets the list, for a CLI that has just been installed. */
   forget(): void;
 }
 

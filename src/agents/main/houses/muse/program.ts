@@ -21,7 +21,7 @@ const NOT_REVIEWED =
 export interface MuseProgram {
   bin(): string;
   metaInstalled(): boolean;
-  /** Callers that overlap share one installation. */
+  /** Installs the program. Callers that overlap share one installation. */
   ensureMeta(): Promise<void>;
   installFailure(): string;
 }
@@ -53,7 +53,7 @@ export function createMuseProgram(
     _museVerificado = clock.now();
   }
 
-  /** Every address on the way is HTTPS: the client refuses any other. */
+  /** Downloads the vendor's script. Every address on the way is HTTPS: the client refuses any other. */
   async function installerScript(): Promise<Buffer> {
     let url = `${endpoints.museInstaller}/install.sh`;
     for (let hops = 0; hops <= REDIRECTS_MAX; hops++) {
@@ -65,7 +65,7 @@ export function createMuseProgram(
     throw new Error('too many redirects');
   }
 
-  /** The script goes to the shell as it was checked: there is no file that somebody could exchange. */
+  /** Runs the script, which goes to the shell as it was checked: there is no file that somebody could exchange. */
   async function runInstaller(script: Buffer): Promise<void> {
     const child = spawn('/bin/bash', ['-s'], {
       env: { ...env(), MUSE_INSTALL_DIR: join(folder(), 'bin'), MUSE_NO_MODIFY_PATH: '1' },

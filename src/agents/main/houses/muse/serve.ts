@@ -12,7 +12,7 @@ import { MUSE_ID, museNombre } from './texts.ts';
 
 const UNREAD_MAX = 4 * MiB;
 
-/** Settles once the child has told its list, or cannot any more. */
+/** Asks for the list. Settles once the child has told it, or cannot any more. */
 function askForModels(child: ChildProcess): Promise<unknown> {
   const say = (message: Fields) => child.stdin?.write(`${JSON.stringify({ jsonrpc: '2.0', ...message })}\n`);
   return new Promise((resolve) => {
@@ -34,7 +34,7 @@ function askForModels(child: ChildProcess): Promise<unknown> {
   });
 }
 
-/** Null when it does not answer in time, or refuses. Throws when it cannot be started. */
+/** The models that the CLI lists. Null when it refuses or is too slow. Throws when it cannot be started. */
 export async function museModelList(
   { clock }: Pick<Services, 'clock'>,
   { spawn, killTree }: Pick<Processes, 'spawn' | 'killTree'>,

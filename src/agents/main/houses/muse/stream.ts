@@ -13,7 +13,7 @@ interface Run {
 }
 
 export interface MuseReport {
-  /** Only of a run that completed: what was merely streamed is no answer. */
+  /** The answer, only of a run that completed: what was merely streamed is none. */
   text: string;
   final: boolean;
   terminal: string;
@@ -25,7 +25,7 @@ export interface MuseReport {
   eventos: number;
   /** The tools that succeeded and can change things. */
   actions: string[];
-  /** Those that were tried. "?" for one that has no name, or whose line could not be read. */
+  /** The same tools, whether they succeeded or not. "?" for one that has no name, or whose line could not be read. */
   vistas: string[];
   hadAction: boolean;
 }
@@ -43,7 +43,7 @@ const MUSE_LECTURA = new Set([
   ...['subagent_spawn', 'subagent_status', 'subagent_send_message', 'subagent_wait', 'subagent_read_result'],
   'subagent_cancel',
 ]);
-/** What a sub-agent does with them is not told in this stream. */
+/** The tools that set sub-agents to work. What those do is not told in this stream. */
 const MUSE_DELEGA = new Set(['subagent_spawn', 'subagent_send_message', 'workflow']);
 
 const noRun = (): Run => ({ final: false, terminal: '', text: '', reason: '', deltas: '' });
@@ -61,7 +61,7 @@ export interface MuseReader {
 /** `tellQuoted` hears the hashes of directives that the agent has only read. */
 export function lectorMuse(maxLinea = LINE_MAX, tellQuoted: (hashes: string[]) => void = () => {}): MuseReader {
   const directives = createReadDirectives(tellQuoted);
-  /** In the order of their creation. */
+  /** The runs, in the order of their creation. */
   const runs = new Map<string, Run>();
   const acciones = new Set<string>();
   const vistas = new Set<string>();
@@ -126,7 +126,7 @@ export function lectorMuse(maxLinea = LINE_MAX, tellQuoted: (hashes: string[]) =
     (piece) => directives.readOn(piece.toString('latin1')),
   );
 
-  /** A later run may complete without a word when the earlier one has said it all. */
+  /** The answer of the last run. It may complete without a word when the earlier one has said it all. */
   function answer(last: Run): string {
     const isDone = (run: Run) => run.final && run.terminal === 'completed';
     if (!isDone(last)) return '';

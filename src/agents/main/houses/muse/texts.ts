@@ -5,7 +5,7 @@ export const MUSE_ID = /^[A-Za-z0-9][\w.-]{0,99}$/;
 
 export const museSlug = (model: string): string => model.replace(/^meta:/, '');
 
-/** "spark-beta-2.1" is "Spark Beta 2.1". */
+/** A model's name: "spark-beta-2.1" is "Spark Beta 2.1". */
 export function museNombre(slug: string): string {
   return slug
     .split('-')
@@ -15,7 +15,7 @@ export function museNombre(slug: string): string {
 
 const NO_SESSION = /saved login is no longer valid|missing meta credentials|log in again/i;
 
-/** The CLI's own words for a session that is missing or refused. */
+/** Whether these are the CLI's own words for a session that is missing or refused. */
 export const museSinSesion = (text: string): boolean => NO_SESSION.test(text);
 
 const HIDDEN = '<redactado>';

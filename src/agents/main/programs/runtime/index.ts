@@ -40,8 +40,8 @@ export function createRuntime(context: MainContext, ports: ProgramsPorts, npm: N
   }
 
   /**
-   * In npm's queue: an update that rewrites a package looks like a missing one, and a second npm in the same folder
-   * would break both. Answers the end of npm's errors, or nothing when there was no need for it any more.
+   * Installs in npm's queue: an update that rewrites a package looks like a missing one, and a second npm in the same
+   * folder would break both. Answers the end of npm's errors, or nothing when there was no need for it any more.
    */
   async function installUnless(isThere: () => boolean, stage: () => void, args: string[]) {
     // The npm before it can take minutes.

@@ -21,7 +21,7 @@ export const UNPINNED = 'Downloaded Node runtime failed pinned verification';
 
 const refused = (status: number | undefined, url: string) => new Error(`HTTP ${status} for ${url}`);
 
-/** Ends when no byte has come for a minute. */
+/** Downloads a file. Gives up when no byte has come for a minute. */
 async function download({ clock, fs, openHttps }: Services, url: string, file: string): Promise<void> {
   const silence = new AbortController();
   let cancel = () => {};
@@ -89,7 +89,7 @@ export async function installNode(
     if (code !== 0) throw new Error('unpack failed');
   }
 
-  /** Answers the digest that the archive must have. */
+  /** Downloads the archive, and answers the digest that it must have. */
   async function fetchArchive(): Promise<string | undefined> {
     try {
       await download(services, `${release}/${name}.tar.gz`, archive);

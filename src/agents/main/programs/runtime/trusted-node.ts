@@ -18,7 +18,7 @@ const isClosed = ({ mode }: Stats) => (mode & OTHERS_WRITE) === 0;
 const identityOf = ({ dev, ino, size, mode, uid, mtimeMs, ctimeMs }: Stats) =>
   [dev, ino, size, mode, uid, mtimeMs, ctimeMs].join();
 
-/** The file has the pinned digest and was the same one before, while and after it was read. */
+/** Whether the file has the pinned digest and was the same one before, while and after it was read. */
 export async function isPinnedNode({ fs, platform }: Pick<Services, 'fs' | 'platform'>, file: string) {
   const pinned = pinnedDigest({ platform });
   const before = fs.lstatSync(file);
@@ -36,7 +36,7 @@ export async function isPinnedNode({ fs, platform }: Pick<Services, 'fs' | 'plat
   }
 }
 
-/** The profile first. It may be a link, as to another disk. */
+/** The folders on the way to `node`, the profile first. That may be a link, as to another disk. */
 function ownFolders(context: MainContext): string[] {
   const { profile, services } = context;
   const real = attempt(() => services.fs.realpathSync(profile)) ?? profile;

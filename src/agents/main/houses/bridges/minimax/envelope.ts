@@ -29,7 +29,7 @@ export function esErrorJSON(value: unknown): boolean {
   );
 }
 
-/** Of an answer with an error status, in the bridge's own words: MiniMax's never reach the CLI. */
+/** What an answer with an error status says, in the bridge's own words: MiniMax's never reach the CLI. */
 export function errorMessage(status: number, body: string): string {
   const { error, message } = recordOf(parseJson(body));
   const said = isRecord(error) ? error.message : message;

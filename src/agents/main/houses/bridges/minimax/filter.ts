@@ -7,10 +7,10 @@ import { errorEnvelope } from '../envelope.ts';
 import { esErrorJSON, tipoDe } from './envelope.ts';
 import { lleva, mayHide } from './key-echo.ts';
 
-/** Of one event with all its line ends. */
+/** The most bytes of one event, with all its line ends. */
 export const EVENTO_MAX = MiB;
 
-/** Of whatever `esErrorJSON` looks for, unless it is escaped. */
+/** Finds whatever `esErrorJSON` looks for, unless it is escaped. */
 const MAY_BE_ERROR = /error|base_resp/;
 const [LF, CR] = [0x0a, 0x0d];
 const BYTE_ORDER_MARK = Buffer.from([0xef, 0xbb, 0xbf]);
@@ -42,7 +42,7 @@ export function filtroSSE(key: string): Transform {
     else data.push(value);
   }
 
-  /** What came together goes on together: a single event is small. */
+  /** Events that have not gone on yet. What came together goes on together: a single event is small. */
   let out: Buffer[] = [];
 
   function judge(): 'relayed' | 'replaced' {
@@ -58,7 +58,7 @@ export function filtroSSE(key: string): Transform {
     return isWithheld ? 'replaced' : 'relayed';
   }
 
-  /** `terminator` is empty at the end of the stream. */
+  /** Ends a line; `terminator` is empty at the end of the stream. */
   function endLine(terminator: Buffer): void {
     const whole = line.length === 1 ? (line[0] as Buffer) : Buffer.concat(line);
     line = [];

@@ -17,7 +17,7 @@ function upstreamOf(destino: string, path: string): URL | undefined {
   return isExpected && url.pathname.startsWith('/anthropic/v1/') ? url : undefined;
 }
 
-/** `destino` is the upstream base address. */
+/** Makes the bridge. `destino` is the upstream base address. */
 export function createMinimaxBridge(
   { openHttps, clock }: Pick<Services, 'openHttps' | 'clock'>,
   destino: string,

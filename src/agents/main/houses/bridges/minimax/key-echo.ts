@@ -11,13 +11,16 @@ function literalEnd(text: string, start: number): number {
   return text.length;
 }
 
-/** Letters are escaped by their number alone. Without such an escape, a literal says what its bytes say. */
+/**
+ * Whether an escape may hide the key. Letters are escaped by their number alone; without such an escape, a literal says
+ * what its bytes say.
+ */
 export const mayHide = (key: string, text: string): boolean =>
   text.includes('\\u') || (text.includes('\\') && /["\\/]/.test(key));
 
 /**
- * Also behind JSON escapes, and in a member that a parser would drop. Each character is looked at once, however broken
- * the text is.
+ * Whether the answer holds the key, also behind JSON escapes, and in a member that a parser would drop. Each character
+ * is looked at once, however broken the text is.
  */
 export function lleva(key: string, raw: Buffer, text: string): boolean {
   if (!key) return false;

@@ -4,13 +4,13 @@ import type { Clock } from '../../../../../base/clock.ts';
 import { MiB } from '../../../../../base/sizes.ts';
 import { answerError } from '../loopback.ts';
 
-/** Of an upload, and of an answer that is read whole. */
+/** The most bytes of an upload, and of an answer that is read whole. */
 export const LIMITE = 64 * MiB;
-/** For the rest of an upload that nobody will read. */
+/** The time for the rest of an upload that nobody will read. */
 const DESCARTE_MS = 30_000;
 
 export interface Upload {
-  /** MiniMax has answered, or is gone: what is left is read and thrown away. */
+  /** Gives the upload up, once MiniMax has answered or is gone: what is left is read and thrown away. */
   deja(answer?: IncomingMessage): void;
 }
 

@@ -45,7 +45,7 @@ export const usageOf = (usage: unknown, estimate: number) => ({
   output_tokens: count(recordOf(usage).completion_tokens, 0),
 });
 
-/** Null when a tool call was cut. `model` is the one that the CLI asked for. */
+/** Translates an answer. Null when a tool call was cut. `model` is the one that the CLI asked for. */
 export function aAnthropic(answer: Fields, model: unknown): Fields | null {
   const { message, finish_reason } = recordsOf(answer.choices)[0] ?? {};
   const { content, tool_calls } = recordOf(message);

@@ -3,7 +3,7 @@ import { type Fields, isRecord } from '../../../../../base/json.ts';
 const IMAGEN_TOKENS = 1_600;
 const CHARACTERS_PER_TOKEN = 3;
 
-/** Without the text of embedded files, which count the same whatever their size. */
+/** Estimates the tokens of a request. Embedded files count the same, whatever their size. */
 export function estimaTokens({ system = '', messages = [], tools = [] }: Fields): number {
   let embedded = 0;
   const text = JSON.stringify([system, messages, tools], (_key, value) => {

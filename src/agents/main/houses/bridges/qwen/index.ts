@@ -14,7 +14,7 @@ const LIGERO = 'qwen3.8-flash';
 const MODELOS = ['qwen3.8-max', LIGERO];
 const SEGMENTS = /^(?:\/(?!\.{1,2}(?:\/|$))[\w.-]+)+$/;
 
-/** Only an address in its plainest form: nothing in it that a parser could read in another way. */
+/** The address to ask, which must have its plainest form: nothing in it that a parser could read in another way. */
 function upstreamOf(destino: string): URL {
   const given = destino.replace(/\/+$/, '');
   const url = attempt(() => new URL(given));
@@ -24,7 +24,7 @@ function upstreamOf(destino: string): URL {
   return new URL(`${given}/chat/completions`);
 }
 
-/** Null when it is over the limit; the rest of the upload is then read and thrown away. */
+/** The request's body. Null when it is over the limit; the rest of the upload is then read and thrown away. */
 function bodyOf(request: IncomingMessage): Promise<Buffer | null> {
   return new Promise((resolve, reject) => {
     const chunks: Buffer[] = [];

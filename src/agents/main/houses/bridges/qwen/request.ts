@@ -18,7 +18,7 @@ type Part = ImagePart | { type: 'text'; text: string };
 
 const textPart = (text: string): Part => ({ type: 'text', text });
 
-/** Never a link: Qwen is handed no address to fetch. */
+/** An embedded image for Qwen. Never a link: it is handed no address to fetch. */
 function imagen({ source }: Fields): ImagePart | undefined {
   const { type, data, media_type } = recordOf(source);
   const isEmbedded = type === 'base64' && typeof data === 'string' && BASE64.test(data);
@@ -61,7 +61,7 @@ function partOf(block: Fields): Part | undefined {
   return block.type === 'document' ? textPart(NO_DOCUMENT) : undefined;
 }
 
-/** The results of the tools come first: they must follow the calls at once. */
+/** The messages of a user's blocks. The results of the tools come first: they must follow the calls at once. */
 function fromUser(blocks: Fields[]): Fields[] {
   const results = blocks.filter(({ type }) => type === 'tool_result');
   const images = results.flatMap(({ content }) => recordsOf(content)).filter(({ type }) => type === 'image');
@@ -73,8 +73,9 @@ function fromUser(blocks: Fields[]): Fields[] {
 }
 
 /**
- * The CLI tells in the middle of a conversation where it works, and with what. Qwen takes a system message only as the
- * first, so that text comes from the user, in the mark that the CLI itself puts around its own words there.
+ * A text of the CLI's own, in the user's name. The CLI tells in the middle of a conversation where it works, and with
+ * what. Qwen takes a system message only as the first, so that text comes from the user, in the mark that the CLI
+ * itself puts around its own words there.
  */
 function reminder(text: string): Fields[] {
   return text ? [{ role: 'user', content: `<system-reminder>\n${text}\n</system-reminder>` }] : [];
@@ -102,7 +103,10 @@ function toolChoice(choice: unknown): unknown {
   return type === 'none' ? 'none' : undefined;
 }
 
-/** `ligero` stands in for a Claude model, which the CLI may name for calls in the background. Throws for no model. */
+/**
+ * Translates a request. `ligero` stands in for a Claude model, which the CLI may name for calls in the background.
+ * Throws when the request names no model.
+ */
 export function aOpenAI(body: Fields, ligero: string): Fields {
   const model = textOf(body.model);
   if (!ID.test(model)) throw new Error('model id inválido');

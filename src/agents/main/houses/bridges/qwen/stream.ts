@@ -4,18 +4,21 @@ import { type Fields, isRecord, recordOf, textOf } from '../../../../../base/jso
 import { messageId, stopReason, TRUNCADA, toolUsesOf, type UpstreamCall, usageOf } from './answer.ts';
 import { limpia } from './masking.ts';
 
-/** The CLI drops an answer, and asks again, after five minutes without an event. Long thoughts and calls take more. */
+/**
+ * The most pieces without an event. The CLI drops an answer, and asks again, after five minutes without one. Long
+ * thoughts and calls take more.
+ */
 const SILENT_MAX = 50;
 
 export interface StreamTranslator {
   trozo(chunk: unknown): void;
-  /** A piece that was no JSON: the answer can no longer be trusted. */
+  /** Takes a piece that was no JSON: the answer can no longer be trusted. */
   trozoIlegible(): void;
-  /** The end of the stream, with whether it said that it is done. */
+  /** Ends the stream, with whether it said that it is done. */
   acaba(isDone: boolean): void;
   error(reason: string): void;
   terminado(): boolean;
-  /** The answer is complete, whatever happens to the connection. */
+  /** Whether the answer is complete, whatever happens to the connection. */
   vioFin(): boolean;
 }
 

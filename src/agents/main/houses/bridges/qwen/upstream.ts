@@ -9,7 +9,7 @@ import { estimaTokens } from './estimate.ts';
 import { limpia } from './masking.ts';
 import { type StreamTranslator, traductorSSE } from './stream.ts';
 
-/** Of a request's body, of an answer that is read whole, and of one line of a stream. */
+/** The most bytes of a request's body, of an answer that is read whole, and of one line of a stream. */
 export const LIMITE = 32 * MiB;
 
 const EVENT_STREAM = {
@@ -18,13 +18,13 @@ const EVENT_STREAM = {
   connection: 'keep-alive',
 };
 
-/** Answers once, whatever fails. `body` is the CLI's own request. */
+/** Carries Qwen's answer to the CLI, once, whatever fails. `body` is the CLI's own request. */
 export function relayAnswer(request: ClientRequest, response: ServerResponse, body: Fields): void {
   let answered = false;
   /** What a failed connection means by now. */
   let trouble = 'Qwen unreachable';
   let translator: StreamTranslator | undefined;
-  /** What came together goes on together: a single event is small. */
+  /** Events that have not gone on yet. What came together goes on together: a single event is small. */
   let events = '';
 
   function add(event: string): void {
@@ -63,7 +63,7 @@ export function relayAnswer(request: ClientRequest, response: ServerResponse, bo
     request.destroy();
   }
 
-  /** The answer is complete once a finish reason was seen, whatever becomes of the connection. */
+  /** Ends an answer that was lost. It is complete once a finish reason was seen, whatever becomes of the connection. */
   function lose(reason: string): void {
     if (translator?.vioFin()) finish(translator, false);
     else endWith(reason);

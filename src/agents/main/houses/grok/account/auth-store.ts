@@ -10,11 +10,14 @@ import type { GrokHome, GrokPorts, PrivateFiles } from '../parts.ts';
 export type AuthState = Omit<GrokStatus, 'installed'>;
 
 export interface AuthStore {
-  /** A file that cannot be read, or that others can read, holds no sign-in. */
+  /** The sign-in in the file. One that cannot be read, or that others can read, holds none. */
   read(): AuthState;
   /** Replaces the file, whatever it holds. */
   write(store: unknown): void;
-  /** After the CLI has written it: the CLI leaves an old file's mode, and a copy of the home folder may have lost that. */
+  /**
+   * Makes the file private after the CLI has written it: the CLI leaves an old file's mode, and a copy of the home
+   * folder may have lost that.
+   */
   makePrivate(): void;
   remove(): void;
 }
@@ -23,11 +26,11 @@ const API_KEY = 'xai::api_key';
 const MODES: unknown[] = ['oidc', 'api_key'];
 const SIGNED_OUT: AuthState = { loggedIn: false, email: '', userId: '', authMode: '' };
 
-/** Of a sign-in in the browser: the address of xAI's service, alone or with an id. */
+/** Whether the entry comes from a sign-in in the browser: the address of xAI's service, alone or with an id. */
 const isBrowserEntry = (name: string, xaiAuth: string) =>
   name.startsWith(xaiAuth) && /^(::[a-z\d-]+)?$/i.test(name.slice(xaiAuth.length));
 
-/** The first entry that counts decides. */
+/** The sign-in in the CLI's file. The first entry that counts decides. */
 export function parseAuthStore(store: unknown, xaiAuth: string): AuthState {
   const entries = Object.entries(recordOf(store));
   const named = entries.filter(([name]) => name === API_KEY || isBrowserEntry(name, xaiAuth));
@@ -76,7 +79,7 @@ export function createAuthStore(
   };
 }
 
-/** A leased account's file comes as text or as a JSON value. */
+/** The sign-in file of a leased account, which comes as text or as a JSON value. Throws for anything else. */
 export function leasedStore(contents: unknown): unknown {
   const store = typeof contents === 'string' ? parseJson(contents) : contents;
   if (!isRecord(store)) throw new Error('grok_subscription_credential_incomplete');

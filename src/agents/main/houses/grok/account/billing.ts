@@ -5,10 +5,10 @@ const PERIODS: unknown[] = ['USAGE_PERIOD_TYPE_WEEKLY', 'USAGE_PERIOD_TYPE_MONTH
 
 const isDate = (value: unknown): value is string => typeof value === 'string' && !Number.isNaN(Date.parse(value));
 
-/** NaN for anything but a finite number, which neither counts nor compares. */
+/** The value as a number; NaN for anything but a finite one, which neither counts nor compares. */
 const finite = (value: unknown): number => (Number.isFinite(value) ? (value as number) : Number.NaN);
 
-/** An amount is a number, or a record that holds it. */
+/** The cents of an amount, which is a number, or a record that holds it. */
 const centValue = (value: unknown): number => finite(isRecord(value) ? value.val : value);
 
 function percentOf({ creditUsagePercent, isUnifiedBillingUser, currentPeriod, monthlyLimit, used }: Fields): number {
@@ -19,7 +19,7 @@ function percentOf({ creditUsagePercent, isUnifiedBillingUser, currentPeriod, mo
   return isOfMonth ? (centValue(used) / centValue(monthlyLimit)) * 100 : Number.NaN;
 }
 
-/** Empty when the answer names none, or contradicts itself. */
+/** When the period ends. Empty when the answer names no such time, or contradicts itself. */
 function periodEndOf({ currentPeriod, billingPeriodEnd }: Fields): string {
   const { type, end } = recordOf(currentPeriod);
   const isKnown = type === undefined ? currentPeriod === undefined || end !== undefined : PERIODS.includes(type);
@@ -27,7 +27,7 @@ function periodEndOf({ currentPeriod, billingPeriodEnd }: Fields): string {
   return isKnown && ends.every(isDate) ? textOf(ends[0]) : '';
 }
 
-/** A missing figure is never read as nothing used. */
+/** The usage in the CLI's answer. A missing figure is never read as nothing used. */
 export function parseBillingResult(answer: unknown): GrokUsage {
   const { result } = recordOf(answer);
   const { subscriptionTier, subscription_tier, config } = isRecord(result) ? result : recordOf(answer);

@@ -6,13 +6,13 @@ import type { GrokDeviceAuth } from '../../../../records.ts';
 const ADDRESS = /https?:\/\/\S+/gi;
 const CODE = /Confirm this code in your browser:\s+([a-z\d]{4}-[a-z\d]{4})\b/i;
 
-/** Of xAI's own page, asked for this code and nothing else: the page opens no other address. */
+/** Whether this is xAI's own page, asked for this code and nothing else: the application opens no other address. */
 function isDevicePage(address: string, code: string, xaiAccounts: string): boolean {
   const asked = address.replace(/[^=]*$/, (value) => value.toUpperCase());
   return asked === `${xaiAccounts}/oauth2/device?user_code=${code}`;
 }
 
-/** Nothing until both the code and its address are there. */
+/** The code and its address, as the CLI printed them. Nothing until both are there. */
 export function parseDeviceAuthOutput(output: string, xaiAccounts: string): GrokDeviceAuth | undefined {
   const text = stripVTControlCharacters(output);
   const code = CODE.exec(text)?.[1]?.toUpperCase();

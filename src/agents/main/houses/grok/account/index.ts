@@ -27,7 +27,10 @@ export function createGrokAccount(
     return launch && _acpExt(billingMethod, launch);
   }
 
-  /** The usage is asked every few minutes, and a program of 130 MB that fails to arrive is not worth that. */
+  /**
+   * Installs a missing program, once an hour at most: the usage is asked every few minutes, and 130 MB that fail to
+   * arrive are not worth that.
+   */
   async function installAndLaunch() {
     const { clock } = ports.services;
     if (clock.monotonic() < nextInstall) return null;

@@ -3,7 +3,7 @@ import type { ModelEntry } from '../../../../../accounts/records.ts';
 const DEFAULT = /^default model:\s*(\S+)\s*$/i;
 const LISTED = /^\s*[*-]\s+(\S+)(\s+\(default\))?\s*$/;
 
-/** What `grok models` prints. */
+/** The models in what `grok models` prints. */
 export function parseModelsText(output: string): ModelEntry[] {
   const lines = output.split('\n');
   const first = (pattern: RegExp) => lines.flatMap((line) => pattern.exec(line)?.[1] ?? []);

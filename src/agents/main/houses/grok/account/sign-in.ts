@@ -11,7 +11,7 @@ import { type AuthStore, leasedStore, storeOfApiKey } from './auth-store.ts';
 import { parseDeviceAuthOutput } from './device-auth.ts';
 import { xaiRequestJson } from './xai-api.ts';
 
-/** A key travels in a header, which takes neither blanks inside it nor the signs of a word processor. */
+/** The form of a key. It travels in a header, which takes neither blanks nor the signs of a word processor. */
 const KEY = /^[!-~]{1,8192}$/;
 /** Characters of what the CLI prints during a sign-in. */
 const OUTPUT_MAX = 32 * KiB;

@@ -14,7 +14,7 @@ export interface Demands {
   executable?: boolean;
 }
 
-/** The caller closes `fd`. */
+/** Opens a file that meets the demands. The caller closes `fd`. */
 export function checkedRegularFile(
   fs: FileSystem,
   file: string,

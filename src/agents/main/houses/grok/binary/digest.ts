@@ -9,10 +9,10 @@ import { sameFileIdentity } from './identity.ts';
 const BINARY_MAX = 256 * MiB;
 const REMEMBERED_MAX = 32;
 
-/** For all providers, the newest first. */
+/** The digests that are remembered for all providers, the newest first. */
 const _digestPorIdentidad: { status: Stats; digest: string }[] = [];
 
-/** Of an open file that must still be the `expected` one at the end. */
+/** The digest of an open file, which must still be the `expected` one at the end. */
 export async function descriptorSha256(fs: FileSystem, fd: number, expected: Stats): Promise<string> {
   const digest = await sha256OfFile(fs, fd, expected.size);
   if (digest === undefined || !sameFileIdentity(fs.fstatSync(fd), expected))
@@ -20,7 +20,7 @@ export async function descriptorSha256(fs: FileSystem, fd: number, expected: Sta
   return digest;
 }
 
-/** Of the program, which must be the `expected` file all the time. `anew` reads it whatever is remembered. */
+/** The digest of the program, which must stay the `expected` file. `anew` reads it whatever is remembered. */
 export async function fileSha256(
   fs: FileSystem,
   file: string,

@@ -24,13 +24,13 @@ export interface Follower {
 }
 
 export interface Direct {
-  /** Inside the lock: the valid program as it is, else a proven one that gets this provider's stamp, else a new one. */
+  /** The valid program as it is, else a proven one that gets this provider's stamp, else a new one. Inside the lock. */
   _aseguraDirecto(follower: Follower): Promise<InstallResult>;
-  /** Inside the lock. `instalada` is the version to update, or empty. */
+  /** Installs the published program, inside the lock. `instalada` is the version to update, or empty. */
   _instalaDirecto(follower: Follower, instalada: string): Promise<InstallResult>;
 }
 
-/** A file was touched meanwhile, or the computer was slow: no reason to replace a program. */
+/** Whether a file was touched meanwhile, or the computer was slow: no reason to replace a program. */
 const isPassing = (failure: unknown) => /changed during|changed before|timed?\s?out/i.test(messageOf(failure));
 
 const DOWNLOAD = /^\.grok-.+\.download$/;
@@ -52,7 +52,7 @@ export function createDirect(
       .filter((entry) => name.test(entry))
       .map((entry) => join(binDir, entry));
 
-  /** A crash can leave whole programs behind. */
+  /** Removes the whole programs that a crash can leave behind. */
   function clearLeftOvers(): void {
     for (const file of [...leftOvers(DOWNLOAD), ...leftOvers(ROLLBACK)]) attempt(() => removeBinary(fs, file));
   }
@@ -94,7 +94,7 @@ export function createDirect(
     });
   }
 
-  /** Only a first installation may come from the mirror. */
+  /** The stable version, and where to get it. Only a first installation may come from the mirror. */
   async function findStable(instalada: string): Promise<{ folder: string; version: string }> {
     const [vendor, mirror] = [vendorFolder(endpoints), mirrorFolder(endpoints)];
     try {
@@ -115,7 +115,7 @@ export function createDirect(
     }
   }
 
-  /** The digest of what may run. */
+  /** Answers the digest of what may run, and throws for what may not. */
   async function verify(file: string, published: string | undefined): Promise<string> {
     fs.chmodSync(file, 0o700);
     const digest = await contentOf(file);
@@ -129,7 +129,7 @@ export function createDirect(
     return digest;
   }
 
-  /** False when there is nothing to go back to. */
+  /** Keeps the old program under another name. False when there is nothing to go back to. */
   function keepWayBack(rollback: string): boolean {
     const old = statusOf(fs, bin);
     if (old?.isSymbolicLink()) fs.symlinkSync(fs.readlinkSync(bin), rollback);

@@ -48,7 +48,7 @@ export async function publishedDigest(services: Services, url: string): Promise<
   return status === 200 ? /^\s*([0-9a-f]{64})\b/i.exec(body.toString())?.[1]?.toLowerCase() : undefined;
 }
 
-/** Into a new private file, which is gone again after a failure. */
+/** Saves the download in a new private file, which is gone again after a failure. */
 async function save(
   { fs }: Services,
   response: IncomingMessage,

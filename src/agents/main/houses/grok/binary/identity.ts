@@ -5,13 +5,13 @@ import type { FileSystem } from '../../../../../base/main/services.ts';
 
 const binaryFields = ({ dev, ino, size, uid, mode, mtimeMs }: Stats) => [dev, ino, size, uid, mode, mtimeMs];
 
-/** Empty when the system does not tell all of it. */
+/** The file's identity. Empty when the system does not tell all of it. */
 export function claveIdentidad(status: Stats): string {
   const fields = [...binaryFields(status), status.ctimeMs];
   return fields.every(Number.isFinite) ? fields.join(':') : '';
 }
 
-/** Without the change time, which a new hard link moves. */
+/** Whether it is the same file, but for the change time, which a new hard link moves. */
 export function sameBinaryIdentity(a: Stats, b: Stats): boolean {
   return binaryFields(a).join() === binaryFields(b).join();
 }
@@ -43,7 +43,7 @@ function noteRenamed(before: Stats, after: Stats): void {
   }
 }
 
-/** A step that gives or takes names of these files. It counts as no change of theirs. */
+/** Takes a step that gives or takes names of these files. It counts as no change of theirs. */
 function changingNames(fs: FileSystem, files: string[], step: () => void): void {
   const { O_RDONLY, O_NOFOLLOW, O_NONBLOCK } = fs.constants;
   const opened = files.flatMap((file) => attempt(() => fs.openSync(file, O_RDONLY | O_NOFOLLOW | O_NONBLOCK)) ?? []);
@@ -60,7 +60,7 @@ export function linkBinary(fs: FileSystem, file: string, link: string): void {
   changingNames(fs, [file], () => fs.linkSync(file, link));
 }
 
-/** Over whatever has the new name. */
+/** Moves the file over whatever has the new name. */
 export function moveBinary(fs: FileSystem, file: string, target: string): void {
   changingNames(fs, [file, target], () => fs.renameSync(file, target));
 }

@@ -22,7 +22,7 @@ export interface Installer {
   update(onStage?: OnStage): Promise<GrokUpdateResult>;
 }
 
-/** `installerDigests` are the SHA-256 of the scripts that may run. */
+/** Makes the installer. `installerDigests` are the SHA-256 of the scripts that may run. */
 export function createInstaller(
   services: GrokPorts['services'],
   home: GrokHome,
@@ -50,7 +50,7 @@ export function createInstaller(
     );
   }
 
-  /** The shell reads the very bytes that were checked, through a descriptor. */
+  /** Runs the script. The shell reads the very bytes that were checked, through a descriptor. */
   async function runScript({ script, digest }: { script: Buffer; digest: string }, { onStage, onChild }: Follower) {
     const file = join(home.tmpDir, `install-${randomUUID()}.sh`);
     files._writePrivateFile(file, script);
@@ -97,7 +97,7 @@ export function createInstaller(
     }
   }
 
-  /** A whole copy, since the installer may write into the program itself. */
+  /** Keeps a whole copy, since the installer may write into the program itself. */
   async function copyAside(copy: string): Promise<void> {
     const current = trust._candidateBin();
     if (!current) throw new Error('The current Grok binary failed safety validation');

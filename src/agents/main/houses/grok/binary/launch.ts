@@ -10,7 +10,7 @@ import { verifyXaiMacSignature } from './signature.ts';
 import type { Trust } from './trust.ts';
 
 export interface Launches extends Pick<GrokBinary, '_trustedLaunch' | '_validateSpawnedLaunch'> {
-  /** Null when the program is no longer that candidate. */
+  /** Makes a launch. Null when the program is no longer that candidate. */
   _trustedLaunchFrom(candidate: TrustedBinary): Promise<GrokLaunch | null>;
 }
 
@@ -30,7 +30,7 @@ export function createLaunches(
     attempt(() => fs.rmSync(folder, { recursive: true, force: true }));
   }
 
-  /** Links that a crash has left would keep every old program on the disk. */
+  /** Removes the links that a crash has left. They would keep every old program on the disk. */
   function sweepOnce(): void {
     if (isSwept) return;
     isSwept = true;

@@ -12,7 +12,7 @@ const FILE_MAX = 64 * KiB;
 
 const documentOf = ({ command, args }: MacServer) => ({ mcpServers: { mac: { type: 'stdio', command, args } } });
 
-/** Exactly the application's own shape, down to the order of its keys. */
+/** Whether the file has exactly the application's own shape, down to the order of its keys. */
 function isOurs(text: string): boolean {
   const document = recordOf(parseJson(text));
   const { command, args } = recordOf(recordOf(document.mcpServers).mac);
@@ -29,7 +29,7 @@ export interface MacToolsStep {
   mac: boolean;
 }
 
-/** `present` is null when there is no file. */
+/** What to do with the file. `present` is null when there is none. */
 export function grokMacJson(present: string | null, server: MacServer | null | undefined): MacToolsStep {
   const wanted = server ? `${JSON.stringify(documentOf(server), null, 2)}\n` : null;
   const mac = wanted !== null;

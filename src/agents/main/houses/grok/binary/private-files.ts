@@ -56,13 +56,13 @@ function writeDraft(fs: FileSystem, draft: string, bytes: Uint8Array): void {
   }
 }
 
-/** What a crash has left of earlier writes. It may hold a key. */
+/** Removes what a crash has left of earlier writes. It may hold a key. */
 function removeDrafts(fs: FileSystem, file: string): void {
   const isDraft = (name: string) => name.startsWith(`.${basename(file)}.`) && name.endsWith('.tmp');
   for (const name of fs.readdirSync(dirname(file)).filter(isDraft)) fs.rmSync(join(dirname(file), name));
 }
 
-/** The folder, with every one that is missing on the way to it. */
+/** Makes the folder, with every one that is missing on the way to it. */
 export function makePrivateWay(fs: FileSystem, files: Pick<PrivateFiles, '_privateDir'>, folder: string): void {
   if (statusOf(fs, folder)) return;
   makePrivateWay(fs, files, dirname(folder));

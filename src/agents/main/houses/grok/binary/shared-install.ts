@@ -24,7 +24,10 @@ export function createSharedInstall(
   function start({ onStage }: Follower): Promise<InstallResult> {
     let isGivenUp = false;
     const isAborted = () => [...watchers].some(hasStopped);
-    /** For good: whoever comes later gets the next one, not the failure of a download that was torn down. */
+    /**
+     * Whether everybody has stopped, and then for good: whoever comes later gets the next installation, not the failure
+     * of a download that was torn down.
+     */
     const isUnwanted = () => {
       isGivenUp ||= [...watchers].every(hasStopped);
       return isGivenUp;

@@ -19,7 +19,7 @@ export function parseXaiMacSignatureOutput(output: string): boolean {
   );
 }
 
-/** True on any system but macOS. Never rejects. */
+/** Whether xAI has signed the file. True on any system but macOS. Never rejects. */
 export async function verifyXaiMacSignature(
   { platform, clock, spawn }: Pick<GrokPorts['services'], 'platform' | 'clock' | 'spawn'>,
   file: string,

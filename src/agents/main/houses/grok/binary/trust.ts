@@ -10,20 +10,20 @@ import { removeBinary, sameBinaryIdentity } from './identity.ts';
 import { verifyXaiMacSignature, XAI_TEAM_ID } from './signature.ts';
 
 export interface Trust {
-  /** Null for one that is not safe to read, let alone to run. */
+  /** The program that lies there. Null for one that is not safe to read, let alone to run. */
   _candidateBin(): Omit<TrustedBinary, 'digest'> | null;
   /** The stamped program, or with `allowUnstamped` any that is safe. */
   _trustedCandidate(allowUnstamped?: boolean): Promise<TrustedBinary | null>;
   installed(): Promise<boolean>;
-  /** The program must still be the one that was validated. */
+  /** Stamps the program, which must still be the one that was validated. */
   _recordBinaryStamp(validated: TrustedBinary): Promise<void>;
-  /** Its origin is proven: by xAI's signature on macOS, elsewhere by this provider's stamp alone. */
+  /** Whether the program's origin is proven: by xAI's signature on macOS, elsewhere by this provider's stamp alone. */
   _candidatoFirmado(): Promise<boolean>;
   /** Never throws. */
   removeWithStamp(): void;
 }
 
-/** Of the file and all that it holds. */
+/** The fingerprint of the file and all that it holds. */
 export const fingerprint = ({ stat, digest }: TrustedBinary): string =>
   [stat.dev, stat.ino, stat.size, stat.mtimeMs, digest].join(':');
 

@@ -13,7 +13,7 @@ function told(result: InstallResult, before: string, message: (line: string) => 
   return { ok: true, message: message(version), changed, before, after: versionDeLinea(version) };
 }
 
-/** Inside the lock, with the folders made. */
+/** Updates the program, inside the lock, with the folders made. */
 export async function _actualizaDirecto(
   services: GrokPorts['services'],
   { _aseguraDirecto, _instalaDirecto }: Direct,

@@ -13,9 +13,9 @@ export interface Validated {
 }
 
 export interface Validation {
-  /** With a digest, nothing runs that differs from it. */
+  /** Has the program tell its version. With a digest, nothing runs that differs from it. */
   _validateInstalled(onChild?: OnChild, expectedDigest?: string): Promise<Validated>;
-  /** After every step that may have changed the program. */
+  /** Forgets the proof, after every step that may have changed the program. */
   forget(): void;
 }
 

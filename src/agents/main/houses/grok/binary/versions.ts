@@ -19,7 +19,7 @@ export function comparaVersiones(a: string, b: string): number {
   return Math.sign(compara(numbers(a), numbers(b)));
 }
 
-/** As the vendor names the processor in a download; empty when there is none for it. */
+/** The processor, as the vendor names it in a download; empty when there is none for it. */
 export function archGrok(arch: string = process.arch): string {
   return { arm64: 'aarch64', x64: 'x86_64' }[arch] ?? '';
 }

@@ -8,7 +8,7 @@ export interface CompactLine {
   text: string;
   /** The event's usage total. */
   total?: number;
-  /** Of an event that was made smaller. */
+  /** The type of an event that was made smaller. */
   type?: string;
 }
 
@@ -20,7 +20,7 @@ const READ_MEMBERS: Record<string, string[]> = {
 const TEXT_MAX = 200;
 const VALUE_MAX = 1_000;
 
-/** Nothing promises that a tool's name is a text. */
+/** The value as text: nothing promises that a tool's name is one. */
 export const asText = (value: unknown): string => (typeof value === 'string' ? value : JSON.stringify(value));
 
 function shortened(name: string, value: unknown): unknown {

@@ -21,7 +21,7 @@ function exitFailure(output: KeptOutput, code: number | null, signal: string | n
 function createTimers({ clock }: GrokPorts['services']) {
   const armed = new Map<Timer, Cancel>();
   return {
-    /** Instead of the one that was armed under that name. Without a time there is none. */
+    /** Arms a timer, in place of the one that was armed under that name. Without a time there is none. */
     arm(timer: Timer, ms: number | undefined, run: () => void): void {
       armed.get(timer)?.();
       if (ms) armed.set(timer, clock.after(ms, run));
@@ -32,7 +32,7 @@ function createTimers({ clock }: GrokPorts['services']) {
   };
 }
 
-/** A failure carries what was printed until then. */
+/** Waits for the child's end. A failure carries what was printed until then. */
 function finish({ services, processes }: GrokPorts, child: ChildProcess, options: ExecOptions): Promise<Finished> {
   const { input, timeoutMs, idleTimeoutMs, onOutput, compactStream } = options;
   const output = compactStream ? keepStream(undefined, undefined, compactStream) : keepOutput();
@@ -40,14 +40,14 @@ function finish({ services, processes }: GrokPorts, child: ChildProcess, options
   let stopReason: Error | undefined;
 
   return new Promise((resolve, reject) => {
-    /** The failure is worded when all of the output is in. */
+    /** Ends with a failure, which is worded when all of the output is in. */
     function fail(failure: () => Error): void {
       timers.cancelAll();
       attempt(() => output.end(true));
       reject(Object.assign(failure(), { stdout: output.stdout, stderr: output.stderr }));
     }
 
-    /** Only the first reason counts. */
+    /** Stops the child. Only the first reason counts. */
     function stop(reason: Error): void {
       if (stopReason) return;
       stopReason = reason;

@@ -4,7 +4,7 @@ import { MiB } from '../../../../../base/sizes.ts';
 import { compactStreamLine } from './compaction.ts';
 
 const MAX_OUTPUT = 8 * MiB;
-/** Characters. */
+/** The longest line, in characters. */
 const MAX_STREAM_LINE = 128 * MiB;
 
 const BARE_THOUGHT = '{"type":"thought"}';
@@ -44,9 +44,9 @@ export function keepOutput(max = MAX_OUTPUT): KeptOutput {
   return kept;
 }
 
-/** Of a turn's events only what is read later is kept, so the limit measures that. `hear` gets each as it came. */
+/** Keeps what is read later of a turn's events, so the limit measures only that. `hear` gets each as it came. */
 export function keepStream(max = MAX_OUTPUT, maxLine = MAX_STREAM_LINE, hear?: (line: string) => void): KeptOutput {
-  /** Bytes by the type of their event. */
+  /** The bytes that were left out, by the type of their event. */
   const dropped = new Map<string, number>();
   let oversized = 0;
   let held = '';

@@ -19,7 +19,7 @@ export interface PromptFile {
 export function createPromptFiles(fs: FileSystem, { tmpDir }: GrokHome, files: PrivateFiles) {
   let isSwept = false;
 
-  /** A crash leaves prompts behind. */
+  /** Removes the prompts that a crash leaves behind. */
   function sweepOnce(): void {
     if (isSwept) return;
     isSwept = true;

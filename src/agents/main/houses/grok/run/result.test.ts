@@ -20,7 +20,7 @@ const usage = (total: number, input: unknown, output: unknown, cacheRead?: unkno
 });
 const linesOf = (events: unknown[]) => events.map((event) => `${JSON.stringify(event)}\n`).join('');
 
-/** Of a failure, what it carries and its message as `error`. */
+/** The result; of a failure, what it carries and its message as `error`. */
 function read(output: string): object {
   try {
     return parseHeadlessResult(output);

@@ -38,7 +38,7 @@ export function grokTextoFinal(events: Fields[]): string {
   return isBlank(answer) || earlier.includes('@@ZUV:') ? earlier + answer : answer;
 }
 
-/** A title can be the command that was run, with a password in it. */
+/** How the user reads of a call. A title can be the command that was run, with a password in it. */
 function nameOfCall({ toolName, title }: Fields): string {
   return toolName ? asText(toolName).slice(0, ACTION_MAX) : shownCommand(asText(title || ''), ACTION_MAX) || 'tool';
 }
@@ -48,7 +48,7 @@ function onlyReads(call: Fields): boolean {
   return READING_KINDS.includes(kind) && READING_TOOLS.includes(nameOfCall(call).toLowerCase());
 }
 
-/** From records of what each model was used for. */
+/** The models that took part, by records of what each was used for. */
 function modelsIn(usages: unknown[], modelEvidence: string) {
   const wasUsed = (use: unknown) => {
     const { modelCalls, outputTokens } = recordOf(use);
@@ -94,7 +94,7 @@ function nameOfEntry(entry: unknown): string {
   return asText(said).slice(0, ACTION_MAX);
 }
 
-/** An output that is one JSON document tells the answer, but not all that happened. */
+/** The result of an output that is one JSON document. It tells the answer, but not all that happened. */
 function resultOfDocument(document: unknown): GrokTurnResult {
   if (!isRecord(document)) throw failureWith('Grok returned invalid structured telemetry', UNPROVEN);
   const { text, result, response, modelUsage, usage } = document;
@@ -112,7 +112,7 @@ function resultOfDocument(document: unknown): GrokTurnResult {
   return { text: answer, ...evidence };
 }
 
-/** Throws an error with the same members when the turn failed, or when its output cannot be trusted. */
+/** Reads a turn's output. Throws an error with the same members when the turn failed, or the output is not sound. */
 export function parseHeadlessResult(output: string): GrokTurnResult {
   const text = output.trim();
   const document = parseJson(text);

@@ -14,7 +14,7 @@ export function createStart({ processes }: GrokPorts, home: GrokHome, binary: Gr
     });
   }
 
-  /** The link goes with the child, or at once when none is left running. */
+  /** Starts a launch. The link goes with the child, or at once when none is left running. */
   function startLaunch(launch: GrokLaunch, label: string, args: string[], options?: StartOptions): ChildProcess {
     try {
       const child = start(launch.command, args, options);

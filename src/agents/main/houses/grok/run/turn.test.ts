@@ -181,7 +181,7 @@ describe('a turn that fails', () => {
   });
 
   it.each(['kill -9 $$', 'exec sleep 600'])('is none when its last word is out before "%s"', async (ending) => {
-    // In one piece.
+    // The shell prints them in one piece.
     const lines = [EDIT, { type: 'text', data: 'Hi' }, { type: 'end' }].map((event) => JSON.stringify(event));
     const { play, clock, onActivity, expectNothingLeft } = openGrok(`echo '${lines.join('\n')}'\n${ending}`);
     const playing = play();

@@ -68,7 +68,7 @@ function resultOrFailureIn(output: string): GrokTurnResult {
   }
 }
 
-/** A failed run tells all the same what its agent had done by then. After its last word, it has not failed at all. */
+/** What a failed run tells all the same: what its agent had done. After its last word, it has not failed at all. */
 function resultDespite(failure: unknown): GrokTurnResult {
   const { stdout, code, hadAction: isKnown } = recordOf(failure);
   if (isKnown !== undefined) throw failure;

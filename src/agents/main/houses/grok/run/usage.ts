@@ -29,7 +29,7 @@ function highest(events: Fields[], countIn: (event: Fields) => number | undefine
   return counts.length > 0 ? counts.reduce((most, count) => Math.max(most, count)) : undefined;
 }
 
-/** The first `end` settles the count; without one, the highest that was seen. */
+/** The tokens of a stream. The first `end` settles the count; without one, the highest that was seen. */
 export function tokensOfStream(events: Fields[]): number {
   const end = events.findIndex(({ type }) => type === 'end');
   const exact = end < 0 ? events : events.slice(end, end + 1);
