@@ -16,7 +16,7 @@ declare module '../bridge/channels.ts' {
   interface Invokes {
     /** Whether the application has a session. Makes one from any provider that is signed in. */
     'auth:has'(): boolean;
-    /** Read afresh each time. */
+    /** Who is signed in where, read afresh each time. */
     'auth:info'(): AuthInfo;
     /** The Claude sign-in in the browser. */
     'auth:oauth'(): Answer;
@@ -67,7 +67,7 @@ declare module '../bridge/channels.ts' {
     'codex:stage': string;
     'codex:session-ended': undefined;
     'zuv:auth-changed': undefined;
-    /** After every refresh, changed or not. */
+    /** Sent after every refresh of the usage, changed or not. */
     'usage:updated': undefined;
 
     // The items of the accounts menu. `logout` is the one that signs out of Claude.

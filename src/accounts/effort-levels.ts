@@ -1,6 +1,6 @@
 // The levels of reasoning effort, and which of them each house accepts.
 
-/** Weakest first. */
+/** The levels, weakest first. */
 export const NIVELES_MAC3 = ['low', 'medium', 'high', 'xhigh', 'max'] as const;
 
 export type EffortLevel = (typeof NIVELES_MAC3)[number];
@@ -14,7 +14,7 @@ type Substitutes = Partial<Record<EffortLevel, EffortLevel>>;
 const UP_TO_HIGH: Substitutes = { xhigh: 'high', max: 'high' };
 const MINI: Substitutes = { ...UP_TO_HIGH, low: 'medium' };
 
-/** Of a model id, or of a whole configuration. */
+/** Whether a model id, or a whole configuration, names a mini model. */
 export const namesMiniModel = (text: string): boolean => /-mini\b/.test(text);
 
 export const levelForMini = (level: EffortLevel): EffortLevel => MINI[level] ?? level;

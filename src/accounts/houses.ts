@@ -16,7 +16,7 @@ const HOUSE_NAMES = new Map<string, string>([
 /** The houses whose own sign-in the session sentences name. Where a text names several, the first one wins. */
 export const CASAS_SESION = ['claude', 'openai', 'grok'] as const satisfies readonly House[];
 
-/** Any id that is not known shows as Claude. */
+/** The house's name. Any id that is not known shows as Claude. */
 export const houseName = (house: string): string => HOUSE_NAMES.get(house) ?? 'Claude';
 
 export const houseOf = (provider: Provider): House => (provider === 'codex' ? 'openai' : provider);

@@ -8,7 +8,7 @@ type Listing = Pick<AccountListing, 'accounts'> | null | undefined;
 export const isUsableAccount = ({ id, status, paused }: SubscriptionAccount): boolean =>
   status.toLowerCase() === 'conectada' && !paused && id > 0;
 
-/** The preferred one first. Throws "unsupported_provider". */
+/** The provider's usable accounts, the preferred one first. Throws "unsupported_provider". */
 export function usableAccounts(listing: Listing, provider: string): SubscriptionAccount[] {
   const wanted = normalizeProvider(provider);
   return (listing?.accounts ?? []).filter(
@@ -26,7 +26,10 @@ export function subscriptionAlternativeAccountId(
   return usableAccounts(listing, provider).find(({ id }) => !skipped.has(String(id)))?.id ?? 0;
 }
 
-/** The saved listing stands in only when the service could not be heard: a refused key is no evidence of accounts. */
+/**
+ * The live listing, which is saved. A saved one stands in only when the service could not be heard: a refused key is no
+ * evidence of accounts.
+ */
 export async function freshSubscriptionAvailability<Cached>(
   request: () => Promise<AccountListing>,
   cached: () => Cached,

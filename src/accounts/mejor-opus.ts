@@ -17,7 +17,7 @@ export function componentesDe(id: unknown, familia?: string): number[] | null {
   return version.match(/\d+/g)?.map(Number) ?? null;
 }
 
-/** Positive when `a` is the higher version. A missing number counts as 0. */
+/** Compares two versions: positive when `a` is the higher one. A missing number counts as 0. */
 export function compara(a: readonly number[], b: readonly number[]): number {
   for (let index = 0; index < Math.max(a.length, b.length); index++) {
     const difference = (a[index] ?? 0) - (b[index] ?? 0);
@@ -26,7 +26,10 @@ export function compara(a: readonly number[], b: readonly number[]): number {
   return 0;
 }
 
-/** Takes ids or records with an `id`. Of equal versions an undated id wins over a dated one, else the earlier. */
+/**
+ * The highest model of the family among ids or records with an `id`. Of equal versions an undated id wins over a dated
+ * one, else the earlier.
+ */
 export function mejorOpus<Fallback extends ModelId | null = null>(
   models: readonly unknown[] | null | undefined,
   respaldo?: Fallback,

@@ -1,12 +1,12 @@
 // Providers, their accounts, sign-ins, usage and models. `accounts` writes all of it, unless a field says otherwise.
 
 /**
- * The prefix names the provider: "claude", "grok:", "kimi:", "glm:", "qwen:", "minimax:", "meta:". Codex ids have
- * none. "gemini:" and "opencode:" are retired and refused.
+ * A model's id. Its prefix names the provider: "claude", "grok:", "kimi:", "glm:", "qwen:", "minimax:", "meta:". Codex
+ * ids have none. "gemini:" and "opencode:" are retired and refused.
  */
 export type ModelId = string;
 
-/** Whose credentials the accounts service may lease. */
+/** A provider whose credentials the accounts service may lease. */
 export type Provider = 'claude' | 'codex' | 'grok' | 'kimi' | 'glm' | 'meta' | 'qwen' | 'minimax';
 
 /** The providers with a CLI of their own that the application signs in and keeps up to date. */
@@ -82,7 +82,7 @@ export interface ProviderCounts {
 
 /** The service's answer to `connect`. */
 export interface AccountListing {
-  /** In the user's order of preference. The only field that is validated. */
+  /** The accounts, in the user's order of preference. The only field that is validated. */
   accounts: SubscriptionAccount[];
   connected?: boolean;
   providers?: Record<string, Partial<ProviderCounts>>;

@@ -1,3 +1,4 @@
+/** The times that tests may shorten, in milliseconds. Each comment says what such a time is for. */
 export const waits = {
   /** For the user's shell to say where a program is. */
   shellLookup: 8_000,

@@ -89,20 +89,20 @@ export function marcaOpusPorDefecto({ claude }: Catalog): void {
   if (best) for (const model of claude.models) model.default = model.id === best;
 }
 
-/** Differs whenever a list would read differently. */
+/** A text that differs whenever a list of the catalog would read differently. */
 export function catalogFirma(catalog: Catalog): string {
   return housesOf(catalog)
     .map(({ models }) => models.map(({ id, name }) => `${id}\u0001${name}`).join(','))
     .join('|');
 }
 
-/** Without the house. */
+/** The model's name, without its house. */
 export function modelName(catalog: Catalog, id: ModelId | null | undefined): string {
   const house = houseListing(catalog, id);
   return (house && entryOf(house, id)?.name) || deriveModelName(textOf(id)) || deriveModelName(opusPorDefecto(catalog));
 }
 
-/** With the house. */
+/** The model's name, with its house in front. */
 export function modelDisplayName(catalog: Catalog, id: ModelId | null | undefined): string {
   const house = houseListing(catalog, id);
   return house ? `${house.name} ${modelName(catalog, id)}` : deriveDisplayName(textOf(id));

@@ -42,7 +42,7 @@ export interface ModelChoice {
   houseModel(house: PickHouse): ModelId | null;
   /** Lists the models in use, so that a short or failed live list never hides them. */
   ensureSelectedModel(): void;
-  /** After a catalog pass: marks the highest Opus as the default, and follows it. */
+  /** Marks the highest Opus as the default, and follows it. Called after a catalog pass. */
   aplicaSeleccionModelos(): void;
   /** Leaves a house that `signIns` shows signed out (never without them), then tells the main process everything. */
   repairAndPublish(signIns: SignIns | null): void;
@@ -88,7 +88,7 @@ export function loadModelChoice(catalog: Catalog, ports: ChoicePorts): ModelChoi
     if (house) adopt(catalog[house], selectedModel);
   }
 
-  /** Only ever upwards, so a live list that arrives short moves nothing. */
+  /** Moves an older Opus up to the best one. Never down, so a live list that arrives short moves nothing. */
   function sigueAlMejorOpus(): void {
     if (_userPickedHouse.has('claude')) return;
     const best = mejorOpus(catalog.claude.models.filter(({ id }) => !ports.isModelExhausted(id)));

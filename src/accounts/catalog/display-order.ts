@@ -1,6 +1,6 @@
 import type { CatalogHouse, CatalogModel, HouseId } from './catalog.ts';
 
-/** In the order they are shown. The families of other houses go by name. */
+/** The families of a house, in the order in which they are shown. Those of other houses go by name. */
 const FAMILIES: Partial<Record<HouseId, string[]>> = {
   claude: ['fable', 'mythos', 'opus', 'sonnet', 'haiku', 'claude'],
   openai: ['gpt', 'codex', 'mini'],

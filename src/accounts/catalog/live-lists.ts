@@ -8,7 +8,7 @@ import { type Catalog, CURATED, catalogFirma, type HouseId, unionModels } from '
 
 const CATALOG_TTL_OK = 10 * MINUTE;
 const CATALOG_TTL_VACIO = MINUTE;
-/** Short waits in a row: a house that never answers must not cost a question a minute for ever. */
+/** The most short waits in a row: a house that never answers must not cost a question a minute for ever. */
 const CATALOG_VACIO_MAX = 5;
 
 export interface LiveListPorts {
@@ -20,7 +20,7 @@ export interface LiveListPorts {
 
 export type CatalogPass = () => Promise<{ changed: boolean }>;
 
-/** Callers share the pass that runs, and soon after one nothing is asked. Never rejects. */
+/** Makes the catalog pass. Callers share one that runs, and soon after it nothing is asked. Never rejects. */
 export function createCatalogPass(catalog: Catalog, { api, clock, ensureSelectedModel }: LiveListPorts): CatalogPass {
   let nextPassAt = 0;
   let incompleteInARow = 0;

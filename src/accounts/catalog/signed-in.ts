@@ -12,7 +12,7 @@ function isSignedIn(signIns: SignIns, house: HouseId): boolean {
   return signIns[house === 'openai' ? 'codex' : house]?.loggedIn === true;
 }
 
-/** Those that are signed in and have a model to offer, in the catalog's order. */
+/** The houses that are signed in and have a model to offer, in the catalog's order. */
 export function availableHouses(catalog: Catalog, signIns: SignIns): CatalogHouse[] {
   return housesOf(catalog).filter(({ id, models }) => models.length > 0 && isSignedIn(signIns, id));
 }

@@ -14,7 +14,7 @@ const SATURACION_RE = /\b(?:(?:at|over) capacity|too many requests)\b|\b(?:overl
 const HILO_MUERTO_RE =
   /\b(?:no rollout (?:found|file)|rollout not found|rollout items\b[^\n]{0,80}\bnot found|thread\s+[0-9a-f-]{8,}\s+not found)\b/i;
 
-/** Codes such as "insufficient_quota" and "usageLimitReached" as words. */
+/** The failure with its codes, such as "insufficient_quota" and "usageLimitReached", as words. */
 function classifiable(failure: string): string {
   return failure.replace(/([a-z\d])(?=[A-Z])/g, '$1 ').replace(/[_.-]+/g, ' ');
 }
@@ -52,10 +52,10 @@ export function codexFailureRetryable(failure: string, hadAction?: boolean): boo
   return TRANSIENT_RE.test(words) && !LIMIT_RE.test(words) && !PERMANENT_RE.test(words);
 }
 
-/** The thread's rollout no longer exists, whatever else the text says. */
+/** Whether the thread's rollout no longer exists, whatever else the text says. */
 export const codexThreadDead = (failure: string): boolean => HILO_MUERTO_RE.test(failure);
 
-/** The thread is dead and a fresh one may start: a refusal or a real limit forbids that, a busy provider does not. */
+/** Whether a fresh thread may start for a dead one. A refusal or a real limit forbids that, a busy provider not. */
 export function codexThreadGone(failure: string, hadAction?: boolean): boolean {
   if (hadAction || !codexThreadDead(failure)) return false;
   const words = classifiable(failure);

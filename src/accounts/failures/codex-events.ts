@@ -23,7 +23,7 @@ function joinNew(texts: string[]): string {
   return kept.join(FAILURE_SEPARATOR);
 }
 
-/** Every field counts, so that a passing `message` cannot hide a limit stated in `detail`. */
+/** The words of a failure. Every field counts, so that a passing `message` cannot hide a limit stated in `detail`. */
 export function errorText(value: unknown, depth = 0): string {
   if (typeof value === 'string') return value.trim();
   if (!isRecord(value) || depth > TEXT_DEPTH) return '';
@@ -35,7 +35,7 @@ function codeText(code: unknown): string {
   return Number.isFinite(code) ? String(code) : '';
 }
 
-/** Every code in it, once. */
+/** The codes of a failure, each once. */
 export function errorCode(value: unknown, depth = 0): string {
   if (!isRecord(value) || depth > CODE_DEPTH) return '';
   const own = [value.code, value.status, value.reason, value.error_code, value.type].map(codeText);

@@ -42,7 +42,7 @@ function statementOf(line: string): string | undefined {
   return start && line.startsWith(STATEMENT_KEY, start) ? line.slice(start + STATEMENT_KEY.length) : undefined;
 }
 
-/** Metadata inside the quotes means that the real closing quote was lost, so the end of the record is unknown. */
+/** Whether the quotes hold metadata: the real closing quote was lost then, so the end of the record is unknown. */
 const holdsMetadata = (quoted: string): boolean => quoted.includes(`${THRESHOLD_KEY}=`);
 
 function closesRecord(text: string): boolean {
@@ -61,7 +61,7 @@ function recordEnd(lines: string[], from: number): number {
   return NONE;
 }
 
-/** `cut`: the front of the text was discarded, so it may begin in the middle of a record. */
+/** Standard error without such records. `cut`: its front was discarded, so it may begin in the middle of one. */
 export function withoutDiagnosticRecords(stderr: string, cut = false): string {
   if (!stderr.includes(THRESHOLD_KEY)) return stderr;
   // Each line keeps its ending, which every test here reads as white space.

@@ -32,7 +32,10 @@ function shownFailure(failure: string): string {
   return sanitizedEnd(said.replace(OF_REQUEST, ''), SHOWN_END);
 }
 
-/** A lost session of a leased account is for the account rotation to mend: signing in here would not help. */
+/**
+ * The sentence for a failed run. A lost session of a leased account is for the account rotation to mend: signing in
+ * here would not help.
+ */
 export function codexErrMsg(failure: string, leased: boolean): string {
   if (!leased && isCodexAuthError(failure)) return RECONNECT;
   return `ChatGPT error: ${shownFailure(failure)}`;
@@ -43,7 +46,10 @@ function madridTime(time: number): string {
   return new Date(time).toLocaleTimeString('es-ES', format);
 }
 
-/** `ok`: the repair succeeded and the CLI failed again. `espera`: when the next repair may run. */
+/**
+ * The sentence for an installation that stays broken. `ok`: the repair succeeded and the CLI failed again. `espera`:
+ * when the next repair may run.
+ */
 export function brokenLauncherMsg({ ok, espera }: { ok: boolean; espera?: number }): string {
   const outcome = ok ? 'volvió a fallar justo después de repararla' : 'la reparación automática no lo ha arreglado';
   const next = espera ? ` (se vuelve a intentar sola a las ${madridTime(espera)})` : '';

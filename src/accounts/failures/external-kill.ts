@@ -15,7 +15,7 @@ export interface ExternalKillFailure extends Error {
 
 const EXPLAINS_THE_EXIT = /error|failed|exception|denied|invalid|unauthor|not found|quota|limit/i;
 
-/** The sandbox wrapper exits with 128 plus the number of the signal that ended its child. */
+/** The signal that ended a process. The sandbox wrapper exits with 128 plus the number of its child's. */
 export function senalDeSalida(code: number | null, signal: string | null, sandboxed: boolean): string | null {
   if (signal) return signal;
   if (sandboxed && code === 137) return 'SIGKILL';
@@ -27,7 +27,7 @@ export function cortadoDesdeFuera(code: number | null, signal: string | null, st
   return (!!signal || code === null) && !EXPLAINS_THE_EXIT.test(stderr);
 }
 
-/** A cut run that could have changed files is resumed, never replayed. */
+/** The failure of a run that the system ended. One that could have changed files is resumed, never replayed. */
 export function errorDeCorteExterno(
   signal: string | null,
   actions: string[] = [],

@@ -28,7 +28,7 @@ function nextTimeIn(text: string, now: number): number {
   return [from(0), from(1)].map(Number).find((time) => time >= now - JUST_PASSED) ?? 0;
 }
 
-/** In milliseconds since the epoch; 0 when the words tell none. */
+/** When the limit lifts, in milliseconds since the epoch; 0 when the words do not tell. */
 export function liftTimeIn(said: string, now: number): number {
   const text = ANNOUNCED.exec(said)?.[1] ?? '';
   return fullDateIn(text) || nextTimeIn(text, now);

@@ -54,7 +54,7 @@ export const esEstadoTransitorio = (status: number): boolean => status >= 500 ||
 
 export const isTransportError = (failure: unknown): boolean => recordOf(failure).transporte === true;
 
-/** Nobody listens at the accounts service's address. That is an answer: no further account or wait can mend it. */
+/** Whether nobody listens at the service's address. That is an answer: no further account or wait can mend it. */
 export const isServiceDown = (failure: unknown): boolean =>
   isTransportError(failure) && recordOf(failure).code === 'ECONNREFUSED';
 
@@ -97,7 +97,10 @@ function evidenceIn(failure: unknown): unknown {
   return isKeptApart ? { providerDiagnostic, providerStatus } : failure;
 }
 
-/** With `claro`: this account is spent and may be marked so. Without: trying another account may help. */
+/**
+ * Whether a failure speaks of a quota. With `claro`: this account is spent and may be marked so. Without: trying
+ * another account may help.
+ */
 export function quotaVerdict(failure: unknown, { claro = false }: { claro?: boolean } = {}): boolean {
   if (!failure || isTransportError(failure)) return false;
   if (esCupo(failure)) return true;
@@ -108,11 +111,11 @@ export function quotaVerdict(failure: unknown, { claro = false }: { claro?: bool
   return !claro && (statusOfFailure(evidence) === 429 || THROTTLED.test(words));
 }
 
-/** The provider is busy for a moment, or asked too often. The account's quota is not used up. */
+/** Whether the provider is only busy for a moment, or was asked too often. The account's quota is not used up. */
 export const isThrottling = (failure: unknown): boolean =>
   quotaVerdict(failure) && !quotaVerdict(failure, { claro: true });
 
-/** Rotating repeats the turn, so it needs the failure's own word that nothing was done. */
+/** Whether another account may repeat the turn. That needs the failure's own word that nothing was done. */
 export function quotaRotationAllowed(failure: unknown, alreadyRetried = false): boolean {
   const { safeToReplay, hadAction, actions } = recordOf(failure);
   const acted = hadAction === true || (Array.isArray(actions) && actions.length > 0);

@@ -14,21 +14,24 @@ export interface RefusedRun {
 }
 
 const TOO_LARGE = 413;
-/** All others pass, or have a way on of their own, as a lost session (401) and a model that is not there (404) do. */
+/**
+ * The statuses that would come again. All others pass, or have a way on of their own, as a lost session (401) and a
+ * model that is not there (404) do.
+ */
 const REFUSALS = [400, 402, 403, 410, TOO_LARGE, 422, 451];
 
 const isRefusal = (status: number): boolean => REFUSALS.includes(status);
 
 const FULL = /\bcontext(?:_length| (?:length|window))\b|\btoo long\b/i;
 
-/** The model has no room for all that it was sent. */
+/** Whether the model has no room for all that it was sent. */
 export const saysFull = (said: string): boolean => FULL.test(said);
 
 const ASKS_FOR_CREDITS = /\busage credits required\b/i;
 /** The provider points to an earlier message, which only the program itself can have spoiled. */
 const SPOILT_HISTORY = /\bmessages\.\d+\./;
 
-/** It comes as a limit, and with the same code as one that lifts. */
+/** Whether credits are asked for. That comes as a limit, and with the same code as one that lifts. */
 export function needsCredits(record: CliFailureRecord): boolean {
   const said = failureTextOf(record);
   const isAsked = record.api_error === 'long_context_credits_required' || ASKS_FOR_CREDITS.test(said);
@@ -47,14 +50,14 @@ export function isLastingRefusal(record: CliFailureRecord, { resumed, acted }: R
   return isRefusal(status) && !quotaVerdict({ providerDiagnostic: said }, { claro: true });
 }
 
-/** It leaves out most codes, and then says these sentences in their place. */
+/** What the Codex CLI says in place of the codes that it leaves out. */
 const CODEX_REFUSES =
   /\b(?:flagged|invalid (?:image|prompt)|out of credits|quota exceeded|upgrade to plus|reason: content_filter)\b/i;
 const CODEX_STATUS = /\bstatus:? (\d{3})\b/;
 const REFUSING_CODES = /\b(?:invalid_request_error|unsupported_value|invalid_image|invalid_prompt|cyber_policy)\b/;
 const OF_MODEL = /\bmodel\b.{0,60}\b(?:is not supported|does not exist|requires a newer)\b|\bmodel_not_found\b/i;
 
-/** It refuses a place, not a message: on another network, or once a tunnel stands again, the same goes through. */
+/** Whether a place is refused, not a message: on another network, or once a tunnel stands again, it goes through. */
 export const isOfNetwork = (said: string): boolean => /\bblocked by cloudflare\b/i.test(said);
 
 /** Whether a refusal of the Codex CLI would come again, by what it said. */

@@ -20,7 +20,7 @@ export function esFalloDeSesion(diagnostic: unknown, status?: unknown): boolean 
   return (text.startsWith('{') ? NO_SESSION_IN_JSON : NO_SESSION_IN_WORDS).test(text);
 }
 
-/** A tool's 401 concerns that tool. "Please reauthenticate" is another service's message, never ChatGPT's. */
+/** Finds a tool's words: its 401 concerns that tool. "Please reauthenticate" is never ChatGPT's message. */
 const OF_MCP_ORIGIN =
   /\bmcp (?:client|server)\b|rmcp|mcp\[|mcp__|invoking tool|tool call|(?:^|::|\s)mcp_[a-z]|please reauthenticate/i;
 const OPENS_A_RECORD = /^\s*(?:\d{4}-\d\d-\d\dT\S*\s+)?(?:(?:error|warn|info|debug|trace|error:)\s|unexpected status)/i;

@@ -1,6 +1,6 @@
 import { textOf } from '../../base/json.ts';
 
-/** A phrase in a longer text is something that the agent read or wrote, never the provider's verdict. */
+/** The longest text that may be a verdict: a phrase in a longer one is something that the agent read or wrote. */
 const SHORT_TEXT_MAX = 300;
 
 /** The trimmed text; empty when it is a long one, or no text at all. */

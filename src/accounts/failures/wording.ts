@@ -17,20 +17,20 @@ import {
 } from './session-sentences.ts';
 
 export interface Wording {
-  /** That there is no session with that house, and where to get one. */
+  /** Tells that there is no session with that house, and where to get one. */
   AUTH_MSG(house: string): string;
-  /** How a leased session was lost. A type that is not known gives the `final` sentence. */
+  /** Tells how a leased session was lost. A type that is not known gives the `final` sentence. */
   mensajeSesionSuscripcion(house: string, type: SubscriptionSentenceType): string;
   /** The page reads "token limit" and the time left from this sentence. Without a time it gives Claude's own. */
   tokenLimitMsg(liftsAt?: number): string;
-  /** That no account of the house has any quota left. 0 for a time that is not known. The page reads it too. */
+  /** Tells that no account of the house has any quota left. 0 for a time that is not known. The page reads it too. */
   allSpentMsg(house: string, liftsAt: number): string;
   /** One sentence for a failure of the Claude CLI, which also runs the turns of other houses; never empty. */
   friendlyCliError(record: CliFailureRecord | null | undefined, house?: House): string;
 }
 
 export interface WordingPorts {
-  /** From `accountsPageOf`. */
+  /** The address that `accountsPageOf` gives. */
   accountsPage: string;
   /** When Claude's session window starts again, as the usage cache has it: an ISO time. */
   sessionReset(): string | null | undefined;
@@ -46,10 +46,10 @@ const OVERLOADED = 529;
 const SAYS_OVERLOADED = /^(?:\{|API Error:).*overloaded/i;
 
 const GIVES_A_COMMAND = /(?:^|\s)run\s+[/`]|\/login\b/i;
-/** The look-behind enters a run of white space only at its start, which keeps the search linear. */
+/** Finds advice to run a command. The look-behind enters white space only at its start: the search stays linear. */
 const COMMAND_ADVICE = /(?:[·|,;.]\s*|(?<!\s)\s+)?(?:please\s+)?run\s+`?[\w/ -]+`?\.?/gi;
 
-/** Of an option that the user could only give on a command line. */
+/** Finds advice about an option that the user could only give on a command line. */
 const OPTION_ADVICE = /(?:, )?(?:\bor )?\b(?:run|use) --[\w-]+[^.·]*\.?/gi;
 
 /** The address of the service's accounts page as sentences give it: without a scheme. */
@@ -65,7 +65,7 @@ export function stripCliCommands(said: string): string {
   return advised.replace(/\s+/g, ' ').trim();
 }
 
-/** Hours and minutes, and the time of day. */
+/** The time left in hours and minutes, and the time of day at which it has passed. */
 function timeLeft(liftsAt: number, now: number): [left: string, time: string] {
   const minutes = Math.max(0, Math.round((liftsAt - now) / MINUTE));
   const hours = minutes < 60 ? '' : `${Math.floor(minutes / 60)} h `;
@@ -112,7 +112,7 @@ export function createWording(ports: WordingPorts): Wording {
         return house === 'claude' ? tokenLimitMsg(liftsAt) : limitSentence(liftsAt || Number.NaN);
       }
       const diagnostic = sanitizeProviderDiagnostic(said);
-      // On the very text that is judged later: masking can make a long one short.
+      // The raw text is judged, as it is later: masking can make a long one short.
       if (esFalloDeSesion(said, status)) {
         const named = CASAS_SESION.find((each) => NAMED_BY[each].test(diagnostic));
         return AUTH_MSG(house === 'claude' && named ? named : house);

@@ -35,7 +35,7 @@ export const cliPaths = {
 const shellAnswers = new Map<BinName, string>();
 let claudeLocated: Promise<void> | undefined;
 
-/** Holds nothing but the link `claude`, so that it can lead a `PATH` without hiding any other program. */
+/** The folder that holds nothing but the link `claude`: it can lead a `PATH` without hiding any other program. */
 export const chosenClaudeFolder = (host: CliHost): string => join(runtimeFolder(host), 'claude-elegido');
 
 function installedPlace(host: CliHost, name: BinName): string | undefined {
@@ -43,7 +43,7 @@ function installedPlace(host: CliHost, name: BinName): string | undefined {
   return [...chosen, ...fixedPlaces(host, name)].find((file) => host.services.fs.existsSync(file));
 }
 
-/** Starts no process: of the shell it uses the last answer. */
+/** Where the program lies, or would be installed. Starts no process: of the shell it uses the last answer. */
 export function resolveBin(host: CliHost, name: BinName): string {
   const { fs, env } = host.services;
   const answered = shellAnswers.get(name);
@@ -79,7 +79,7 @@ function searchPath(host: CliHost, head: string[]): string {
   return [...new Set([...head, inherited, ...globalProgramsFolder(host)])].join(delimiter);
 }
 
-/** Once, at the start. Writes no file. Settles when the shell has had its say, and never rejects. */
+/** Finds the programs, once, at the start. Writes no file. Settles when the shell has answered, and never rejects. */
 export function loadCliPaths(host: CliHost): Promise<void> {
   const { env } = host.services;
   withholdVariables(env);
@@ -102,7 +102,10 @@ export async function claudeProgram(): Promise<string> {
   return cliPaths.CLAUDE_BIN;
 }
 
-/** By a rename, so that a child looking for `claude` finds the old target or the new one, never none. */
+/**
+ * Links `claude` to the chosen program, and answers the link's folder. A rename does it, so that a child looking for
+ * `claude` finds the old target or the new one, never none.
+ */
 function linkChosenClaude(host: CliHost): string | undefined {
   const { fs } = host.services;
   const folder = chosenClaudeFolder(host);
@@ -129,7 +132,7 @@ function publishPaths(host: CliHost): void {
   ]);
 }
 
-/** After an install or an update. All that needs no shell is in force when the call returns. Never rejects. */
+/** Finds the programs anew after an install or an update. What needs no shell is in force at once. Never rejects. */
 export async function refreshBins(host: CliHost): Promise<void> {
   const located = locateAll(host);
   publishPaths(host);

@@ -30,7 +30,7 @@ export function searchesWholeComputer({ services: { fs, folders } }: CliHost): b
   return !!accountHome && attempt(() => fs.realpathSync(home) === fs.realpathSync(accountHome)) === true;
 }
 
-/** In order of preference, whether or not anything is there. */
+/** Where the program may be, in order of preference, whether or not anything is there. */
 export function fixedPlaces(host: CliHost, name: BinName): string[] {
   const { home } = host.services.folders;
   const system = searchesWholeComputer(host) ? SYSTEM_FOLDERS : [];

@@ -6,7 +6,7 @@ import { credencialDeProveedor, subscriptionProviderIsActive } from './turn-scop
 
 export { PROVIDER_CREDENTIAL_ENV } from './provider-variables.ts';
 
-/** With one of these, Claude's program does without the user's own sign-in. */
+/** Keys with which Claude's program does without the user's own sign-in. */
 const CLAUDE_KEYS = ['ANTHROPIC_API_KEY', 'ANTHROPIC_AUTH_TOKEN', 'CLAUDE_CODE_OAUTH_TOKEN'];
 const CLAUDE_MODEL = /^(?:ANTHROPIC|CLAUDE_CODE)_(?:[A-Z]+_)*MODEL$/;
 const VALUE_MAX = 16_384;
@@ -20,12 +20,13 @@ function mayBeLeased(provider: Provider, name: string): boolean {
   return keyVariablesOf(provider).includes(name) || (provider === 'claude' && isForClaude);
 }
 
-/** The system refuses a NUL, with an error that quotes the value. */
+/** Whether a variable can hold the value. The system refuses a NUL, with an error that quotes the value. */
 const isFit = (value: unknown) => typeof value === 'string' && value.length <= VALUE_MAX && !value.includes('\0');
 
 /**
- * The keys of its house, and for Claude an address and the names of models. Nobody can list all the variables that make
- * some program of an agent's run a command, load a file or use a proxy, so a lease brings no other.
+ * What a lease puts into a child's environment: the keys of its house, and for Claude an address and the names of
+ * models. Nobody can list all the variables that make some program of an agent's run a command, load a file or use a
+ * proxy, so a lease brings no other.
  */
 export function subscriptionEnvForProvider(provider: Provider, { ZUV_LOCAL }: Mode): Record<string, string> {
   const given = Object.entries(credencialDeProveedor(provider)?.cli_env ?? {});
@@ -37,8 +38,9 @@ export function subscriptionEnvForProvider(provider: Provider, { ZUV_LOCAL }: Mo
 }
 
 /**
- * On a lease a house's program sees no key or address but that. Without one it sees no other house's sign-in; API keys
- * stay, because an agent's commands may need them for the user's project. Any other command gets `base` itself.
+ * The environment of a command. On a lease, a house's program sees no key or address but the leased ones. Without a
+ * lease it sees no other house's sign-in; API keys stay, because an agent's commands may need them for the user's
+ * project. Any other command gets `base` itself.
  */
 export function subscriptionSpawnEnv(provider: Provider | '', base: Environment, mode: Mode): Environment {
   if (!provider) return base;

@@ -27,10 +27,10 @@ export interface AgentClis {
 
 /** What only the Grok CLI knows. Filled by `agents`; none of these fails. */
 export interface GrokAccount {
-  /** Of the application's own sign-in. */
+  /** The state of the application's own sign-in. */
   authInfo(): Promise<GrokStatus>;
   usage(): Promise<GrokUsage>;
-  /** Of the leased account while one is held. */
+  /** The account's models: of the leased one while it is held. */
   models(): Promise<ModelEntry[]>;
   /** What the accounts service's Grok subscription lists; empty while the service is not in use. */
   subscriptionModels(): Promise<ModelEntry[]>;
@@ -58,7 +58,7 @@ export interface WebAuthSteps {
 export interface WebSignIn {
   /** Joins one of the same provider that is under way. Never rejects. */
   start(provider: WebAuthProvider, steps: WebAuthSteps): Promise<Answer>;
-  /** Also while it is still being prepared. */
+  /** Ends the provider's sign-in, also while it is still being prepared. */
   stop(provider: WebAuthProvider): void;
 }
 

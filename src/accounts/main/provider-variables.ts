@@ -3,15 +3,15 @@
 import type { Environment } from '../../base/main/services.ts';
 import type { Provider } from '../records.ts';
 
-/** The leased configuration of Codex names it. */
+/** The variable that the leased configuration of Codex names. */
 export const LEASED_CODEX_TOKEN = 'ZUV_CODEX_SUBSCRIPTION_TOKEN';
 
 interface Variables {
-  /** Of a person's sign-in: nothing but the house's own program has a use for them. */
+  /** Variables with a person's sign-in: nothing but the house's own program has a use for them. */
   signIns?: string[];
-  /** The user's projects may need them too. */
+  /** Variables with an API key: the user's projects may need them too. */
   keys: string[];
-  /** Beside addresses, the switches that send all requests through somebody else's service. */
+  /** Variables with an address, and the switches that send all requests through somebody else's service. */
   endpoints?: string[];
 }
 

@@ -4,11 +4,11 @@ import { basename, join } from 'node:path';
 import type { CliHouse, Provider, ProviderCredential } from '../records.ts';
 
 export interface TurnScope {
-  /** Of the turn's model. */
+  /** The provider of the turn's model. */
   readonly provider: Provider;
-  /** Written by `accounts`: null before the lease, and again after a renewal or rotation has dropped it. */
+  /** The credential, written by `accounts`: null before the lease, and after a renewal or rotation has dropped it. */
   cred: ProviderCredential | null;
-  /** For the CLIs' credential files. The first write creates it, and the end of the turn removes it. */
+  /** The folder for the CLIs' credential files. The first write creates it, and the end of the turn removes it. */
   readonly dir: string;
   /** Work that outlives its turn still sees the scope, but `dir` may by now be another turn's. */
   ended?: true;

@@ -1,6 +1,6 @@
 import type { Environment } from '../../base/main/services.ts';
 
-/** For the process's own environment, before its first child, so that no child of any kind inherits them. */
+/** Takes these out of the process's own environment, before its first child, so that no child inherits them. */
 export function withholdVariables(env: Environment): void {
   delete env.ZUV_LOGIN_USER;
   delete env.ZUV_LOGIN_PASS;

@@ -15,7 +15,7 @@ let _gptLoginInflight = false;
 
 const tell = (text: string) => showToast(text, waits.signInNotice);
 
-/** A cancel only stops the waiting: the main process goes on, and a new attempt may begin beside it. */
+/** Signs in to Claude. A cancel only stops the waiting: the main process goes on, and a new attempt may begin. */
 export async function claudeConnect(): Promise<void> {
   if (_claudeConnectInflight) return;
   _claudeConnectInflight = true;
@@ -41,7 +41,7 @@ export async function claudeConnect(): Promise<void> {
   await refreshModels();
 }
 
-/** A cancel ends the attempt in the main process, and no other begins until that has answered. */
+/** Signs in to ChatGPT. A cancel ends the attempt in the main process, and no other begins until that has answered. */
 export async function chatgptLogin(): Promise<void> {
   if (_gptLoginInflight) return;
   _gptLoginInflight = true;

@@ -2,7 +2,7 @@ import type { PageContext } from '../../bridge/page/index.ts';
 
 export interface SignInPorts {
   showChat(): void;
-  /** The chats stay as they are behind it. */
+  /** Shows the sign-in. The chats stay as they are behind it. */
   showSignIn(): void;
 }
 

@@ -14,7 +14,7 @@ let latestAttempt = 0;
 /** What the status line says while the main process has nothing to tell. */
 let resting = '';
 
-/** Told before there was a form, which the boot draws twice. */
+/** What the main process told before there was a form, which the boot draws twice. */
 let early = '';
 
 export const loginView = () => $('login');
@@ -32,17 +32,17 @@ export function followStages(): void {
   }
 }
 
-/** While the form is not drawn the boot still runs, and may let the user in itself. */
+/** Whether the screen waits for a sign-in. Before the form is drawn the boot may still let the user in itself. */
 const waitsForSignIn = () => isShown(loginView()) && document.getElementById('status') !== null;
 
-/** The window's menu is there before the chats that its items are for. */
+/** Refuses the window's menu before a sign-in: it is there before the chats that its items are for. */
 export function refuseBeforeSignIn(): void {
   for (const follow of [outside.api.onNewPanel, outside.api.onResetSizes, outside.api.onWsAction]) {
     follow(() => waitsForSignIn() && showSentence(SIGN_IN_FIRST));
   }
 }
 
-/** After a sign-in that the menu began. */
+/** Updates the screen after a sign-in that the menu began. */
 export function settleSignInScreen(signedIn: boolean): void {
   early = '';
   if (!waitsForSignIn()) return;
@@ -70,14 +70,14 @@ export function renderLoginForm(): void {
     );
 }
 
-/** The second half of a double click would open a second browser. */
+/** Ignores the second half of a double click, which would open a second browser. */
 const oncePressed =
   (signIn: () => Promise<void>) =>
   ({ detail }: MouseEvent) => {
     if (detail < 2) void signIn();
   };
 
-/** Whoever is in by now, through the other sign-in, is not called away from what they do there. */
+/** Lets the user in. Whoever is in by now, through the other sign-in, is not called away from what they do there. */
 function enter(): void {
   if (isShown(loginView())) outside.showChat();
   else void refreshModels();

@@ -6,7 +6,7 @@ import { outside } from './outside.ts';
 
 const tellFailure = (provider: string) => showToast(`No se pudo cerrar la sesión de ${provider}.`, waits.signInNotice);
 
-/** No turn is accepted without the application's session. Asking for it makes one from whoever is still signed in. */
+/** Asks for the session, without which no turn is accepted. That makes one from whoever is still signed in. */
 export const askForSession = () => attemptAsync(() => outside.api.isLoggedIn());
 
 async function goOnWithTheRest(): Promise<boolean | undefined> {
@@ -14,7 +14,7 @@ async function goOnWithTheRest(): Promise<boolean | undefined> {
   return signedIn;
 }
 
-/** The menu has told the CLI to sign out by now. The page stays: a reload would cost drafts and running turns. */
+/** Ends a sign-out that the menu has begun. The page stays: a reload would cost drafts and running turns. */
 export async function signOutOfClaude(): Promise<void> {
   const { api } = outside;
   const ended = await attemptAsync(() => api.logout());

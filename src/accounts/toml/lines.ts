@@ -8,7 +8,7 @@ export interface TomlLine {
   clave: string | null;
 }
 
-/** Just past the string that opens at `start`. One that lacks its closing quote ends with its line, or the text. */
+/** The place behind the string that opens at `start`. Without a closing quote it ends with its line, or the text. */
 function endOfString(text: string, start: number): number {
   const quote = text.charAt(start);
   const closing = text.startsWith(quote.repeat(3), start) ? quote.repeat(3) : quote;
@@ -24,7 +24,7 @@ function endOfLine(text: string, start: number): number {
   return end < 0 ? text.length : end;
 }
 
-/** 1 for each character that stands outside every string and comment. */
+/** A map of the text, with 1 for each character that stands outside every string and comment. */
 export function mapaDeCodigo(texto: string): Uint8Array {
   const code = new Uint8Array(texto.length);
   let at = 0;
@@ -37,7 +37,10 @@ export function mapaDeCodigo(texto: string): Uint8Array {
   return code;
 }
 
-/** The quote of a quoted key opens a string itself, so the character before it decides. */
+/**
+ * Whether the key stands outside strings and comments. The quote of a quoted key opens a string itself, so the
+ * character before it decides.
+ */
 export function keyIsCode(text: string, code: Uint8Array, at: number): boolean {
   const quoted = text[at] === '"' || text[at] === "'";
   return quoted ? at === 0 || code[at - 1] === 1 : code[at] === 1;

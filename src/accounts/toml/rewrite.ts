@@ -11,7 +11,10 @@ export interface PinnedConfig {
 
 const BYTE_ORDER_MARK = '\uFEFF';
 
-/** Escaping these would keep the id inside its string, but the file would never count as simple again. */
+/**
+ * Characters that no id can be written with. Escaping them would keep it inside its string, but the file would never
+ * count as simple again.
+ */
 const UNFIT_FOR_STRING = /["'\\\p{Cc}\p{Cs}]/u;
 
 const levelForFile = (text: string, level: EffortLevel) => (namesMiniModel(text) ? levelForMini(level) : level);
@@ -35,7 +38,7 @@ export function normalizaEsfuerzoToml(texto: string, nivel: EffortLevel): string
   return result + texto.slice(done);
 }
 
-/** For a text that `tomlSencillo` accepts. The two keys lead the file; without a model, the file's own line stays. */
+/** Pins both in a text that `tomlSencillo` accepts. They lead the file; without a model, its own line stays. */
 export function pinModelAndEffort(config: string, model: ModelId | null, level: EffortLevel): PinnedConfig {
   const mark = config.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK : '';
   const lines = analizaToml(normalizaEsfuerzoToml(config.slice(mark.length), level));

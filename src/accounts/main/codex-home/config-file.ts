@@ -26,7 +26,7 @@ export function createConfigFile({ services: { fs }, profile }: MainContext) {
   const file = join(codexHome(profile), 'config.toml');
   let _mac3TomlMini = false;
 
-  /** Empty for a missing file, undefined when writing the text back would not give the same file. */
+  /** The file's text. Empty for a missing file, undefined when writing the text back would not give the same file. */
   function faithfulText(): string | undefined {
     const read = readFileBounded(fs, file, FILE_CAP);
     if (!read.ok) {
@@ -85,7 +85,7 @@ export function createConfigFile({ services: { fs }, profile }: MainContext) {
     /** Whether the text last read names a mini model. */
     namesMini: () => _mac3TomlMini,
 
-    /** Missing, or a regular file within the cap. */
+    /** Whether the file is missing, or a regular one within the cap. */
     isOrdinary(): boolean {
       try {
         const status = fs.statSync(file);

@@ -18,14 +18,14 @@ export interface CodexHome extends CodexSessions {
   codexConfigModelId(): ModelId | null;
   /** The level of one run. Without a model the run follows `config.toml`, which may name a mini model. */
   clampCodexEffort(model?: string | null): EffortLevel;
-  /** For a leased account's `config.toml`. The model may come from the page: whoever writes it must escape it. */
+  /** The model and level of a leased account's `config.toml`. The model may come from the page, and must be escaped. */
   leasedCodexModel(): { model: ModelId; effort: EffortLevel };
   /**
    * Pins model and level in the application's `config.toml`, for every `codex` that is started without options.
    * A file that says so already, or that is not fully understood, is left alone.
    */
   writeCodexConfigModel(): void;
-  /** `codex:model` and `effort:set`. From then on `config.toml` also follows the owner's level. */
+  /** Registers `codex:model` and `effort:set`. From then on `config.toml` also follows the owner's level. */
   register(): void;
 }
 

@@ -28,7 +28,7 @@ export function createCodexSessions({ services: { fs, clock }, profile }: MainCo
     if (status.isFile() && status.mtimeMs < limit) await fs.promises.unlink(file);
   }
 
-  /** Folders stay, because a running turn may be linked to one. */
+  /** Deletes what is older. Folders stay, because a running turn may be linked to one. */
   async function prune(folder: Place, limit: number): Promise<void> {
     const { leaves = [], folders = [] } = (await attemptAsync(() => entriesOf(fs, folder))) ?? {};
     await inLanes(leaves, (name) => attemptAsync(() => removeIfOlder(placeOf(folder, name), limit)));

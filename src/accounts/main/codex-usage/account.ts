@@ -20,7 +20,7 @@ export function codexAccountId(fs: FileSystem, home: string): string {
   return textOf(tokens.account_id) || (tokens.id_token ? textOf(claims.email) || textOf(claims.sub) : '');
 }
 
-/** In lower case. */
+/** The plan that the sign-in file names, in lower case. */
 export function codexAuthPlan(fs: FileSystem, home: string): string | null {
   return textOf(readCodexAuth(fs, home)?.vendorClaims.chatgpt_plan_type).toLowerCase() || null;
 }

@@ -17,18 +17,21 @@ import { cellOf, classify, exhaustedWindow, type LimitCells, windowsOf } from '.
 export interface CodexUsage {
   /** Null while nothing is known of the signed-in account. Reads only files, and never rejects. */
   codexUsage(): Promise<UsageWindows | null>;
-  /** For the driver, in the turn's scope, with the text of an error that names a limit. Never throws. */
+  /** Notes that the account has hit a limit, by the error's text. For the driver, in the turn's scope. Never throws. */
   noteCodexLimit(errorText: string): void;
-  /** For the driver, in the turn's scope, after a provably complete turn. Never throws. */
+  /** Forgets that limit after a provably complete turn. For the driver, in the turn's scope. Never throws. */
   clearCodexLimit(): void;
 }
 
-/** The first one wins a tie. */
+/** The latest of the snapshots; the first one wins a tie. */
 function latestBy(time: 'ts' | 'fstart', snapshots: Snapshot[]): Snapshot | undefined {
   return snapshots.toSorted((a, b) => b[time] - a[time])[0];
 }
 
-/** A log names no account. So it must have begun after the last switch, and must not be of another plan. */
+/**
+ * The latest snapshot of the signed-in account. A log names none, so it must have begun after the last switch, and must
+ * not be of another plan.
+ */
 function snapshotOfAccount(snapshots: Snapshot[], since: number, authPlan: string | null): Snapshot | undefined {
   const withPlan = snapshots.filter(({ plan }) => plan);
   const currentPlan = authPlan ?? latestBy('fstart', withPlan)?.plan;

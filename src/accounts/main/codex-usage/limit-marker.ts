@@ -23,7 +23,7 @@ export interface LimitMarker {
 
 const markerFile = (home: string) => join(home, 'zuv-limit.json');
 
-/** What a run on a leased credential meets says nothing about the signed-in account, unless it is the same one. */
+/** Whether a leased credential of another account is at work: what that meets says nothing about the signed-in one. */
 function runsOnOtherAccount(fs: FileSystem, home: string): boolean {
   const lease = credencialDeProveedor('codex');
   return lease !== null && lease.headers?.['chatgpt-account-id'] !== codexAccountId(fs, home);

@@ -11,9 +11,9 @@ const SESIONES_VIGENCIA_MS = 5000;
 const NEWEST_LOGS = 60;
 
 export interface Snapshot {
-  /** With `primary`, `secondary` or both. */
+  /** The limits as Codex reports them: `primary`, `secondary` or both. */
   limits: Fields;
-  /** In lower case. */
+  /** The plan's name, in lower case. */
   plan: string | null;
   /** When it was written, and when its session began; 0 when unknown. */
   ts: number;
@@ -49,7 +49,7 @@ async function newestLogs({ fs, clock }: Services, roots: string[]): Promise<str
   return newest.map(({ path }) => path);
 }
 
-/** The name tells it, in local time. */
+/** When the log's session began; 0 when unknown. Its name tells that, in local time. */
 function sessionStartOf(log: string): number {
   const [, day, time] = /^rollout-(\d{4}-\d\d-\d\d)T(\d\d-\d\d-\d\d)/.exec(basename(log)) ?? [];
   return (time && Date.parse(`${day}T${time.replaceAll('-', ':')}`)) || 0;
@@ -82,7 +82,7 @@ export function createLogReader(services: Services, roots: string[]): () => Prom
     return _sesionesVistas.logs;
   }
 
-  /** A log that could not be read has none, so it is tried again though it has not changed. */
+  /** The last snapshot of a log. One that cannot be read has none, so it is tried again though it has not changed. */
   async function readingOf(log: string): Promise<Reading | undefined> {
     const { size, mtimeMs } = fs.statSync(log);
     const stamp = `${size}:${mtimeMs}`;

@@ -1,9 +1,9 @@
-// From the limits that Codex reports to the two windows that the user sees. What is not known stays null.
+// Turns the limits that Codex reports into the two windows that the user sees. What is not known stays null.
 import { HOUR, MINUTE } from '../../../base/durations.ts';
 import { type Fields, numberOf, recordOf } from '../../../base/json.ts';
 import type { UsageWindows } from '../../records.ts';
 
-/** In minutes, like `window_minutes`. */
+/** The usual length of each window in minutes, like `window_minutes`. */
 const USUAL_LENGTH = { session: 300, weekly: 10_080 };
 const LONGEST_SESSION = 600;
 const SHORTEST_WEEK = 1440;
@@ -41,10 +41,10 @@ export function classify({ primary, secondary }: Fields): LimitCells {
   return cells;
 }
 
-/** Null also for a time beyond the calendar. */
+/** The time as ISO text; null for none, and for one beyond the calendar. */
 const isoOf = (time: number): string | null => (time ? new Date(time).toJSON() : null);
 
-/** How much of a window that has started again is used, nobody knows. */
+/** A window's percent and next reset. How much of a window that has started again is used, nobody knows. */
 function rolledForward(cell: LimitCell | null, usualLength: number, now: number) {
   if (!cell) return { percent: null, reset: 0 };
   const reset = cell.resets_at * 1000;

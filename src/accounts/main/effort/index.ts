@@ -14,13 +14,13 @@ export interface Effort {
    * Costs one status look-up and never throws.
    */
   esfuerzoDe(casa: string, modelo?: string | null): EffortLevel;
-  /** The listener runs inside whichever `esfuerzoDe` first notices a new level, and is never re-entered. */
+  /** Adds a listener. It runs inside whichever `esfuerzoDe` first notices a new level, and is never re-entered. */
   alCambiarEsfuerzo(listener: LevelListener): void;
   /** The owner's level file, which another program writes. With `delPerfil`, whatever the environment says. */
   ficheroEsfuerzoMac3(delPerfil?: boolean): string;
   /**
-   * Once, at the start, after `loadCliPaths` has copied the environment. From then on a saved level is noticed
-   * without waiting for a turn. The watch does not keep the process alive; the answer ends it.
+   * Watches the level's file. Called once, at the start, after `loadCliPaths` has copied the environment. From then on
+   * a saved level is noticed without waiting for a turn. The watch does not keep the process alive; the answer ends it.
    */
   watchEffortFile(): Cancel;
 }
@@ -31,7 +31,7 @@ export function createEffort({ services, profile }: Pick<MainContext, 'services'
   const ficheroEsfuerzoMac3 = (delPerfil = false) => (!delPerfil && env.QOR_MAC3_ESFUERZO_FILE) || profileFile;
   const { esfuerzoGuardado, alCambiarEsfuerzo } = createSavedLevel(fs, ficheroEsfuerzoMac3);
 
-  /** The folder and not the file, because each save is a rename. */
+  /** Watches the folder and not the file, because each save is a rename. */
   function watchFolder(onChange: () => void) {
     try {
       fs.mkdirSync(dirname(profileFile), { recursive: true, mode: PRIVATE_FOLDER });

@@ -10,7 +10,7 @@ export type LevelListener = (level: EffortLevel) => void;
 
 const FILE_CAP = 4 * KiB;
 
-/** Judged by its descriptor, since a link or a FIFO may have taken the name since it was looked at. */
+/** Reads the level. Judged by the descriptor, since a link or a FIFO may have taken the name meanwhile. */
 function readLevel(fs: FileSystem, file: string): EffortLevel | undefined {
   const { O_RDONLY, O_NOFOLLOW, O_NONBLOCK } = fs.constants;
   const fd = fs.openSync(file, O_RDONLY | O_NOFOLLOW | O_NONBLOCK);
@@ -33,7 +33,7 @@ export function createSavedLevel(fs: FileSystem, levelFile: () => string) {
   let notifying = false;
   let untold = false;
 
-  /** A change that is noticed by a listener is told in a pass of its own, after this one. */
+  /** Tells the listeners. A change that one of them notices is told in a pass of its own, after this one. */
   function notify(): void {
     untold = true;
     if (notifying) return;

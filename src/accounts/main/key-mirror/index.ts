@@ -21,7 +21,7 @@ export interface CloudSources {
 }
 
 export interface CloudKeyMirror extends KeyMirror {
-  /** Once, when the engine starts on the local platform. */
+  /** Begins to keep the copy, once, when the engine starts on the local platform. */
   arranca(sources: CloudSources): void;
 }
 
@@ -30,7 +30,10 @@ const ONLY_ON_THE_MAC = /review-ask\.sh|run directly ON the owner's Mac/i;
 const ZAZU_TXT =
   "WHERE YOU RUN: in this task you run inside the owner's cloud container (Linux), NOT on the owner's Mac. Work only inside the task folder (its path is the same Mac path you were given). There are no Mac tools, no administrator rights and no helper to consult other models here: if the task asks for another model's opinion, say plainly that it is not available in the cloud and do the rest.";
 
-/** Empty when something of it cannot be taken out: the server then sends nothing, rather than a wrong word. */
+/**
+ * The text for a cloud turn. Empty when something of it cannot be taken out: the server then sends nothing, rather than
+ * a wrong word.
+ */
 function forTheCloud(text: string, pieces: string[]): string {
   const kept = pieces.filter(Boolean).reduce((rest, piece) => rest.replaceAll(piece, ' '), text);
   return ONLY_ON_THE_MAC.test(kept) ? '' : `${kept} ${ZAZU_TXT}`;
@@ -43,7 +46,7 @@ export function createKeyMirror({ services, profile }: MainContext): CloudKeyMir
   /** Set by `arranca`. */
   let folder = '';
 
-  /** The server prepares its root first, and refuses files that it finds there before. */
+  /** Whether the server has prepared its root: it refuses files that it finds there before. */
   const isSeeded = () => fs.existsSync(join(root, '.seeded'));
 
   function guarda(name: string, value: object): boolean {
@@ -56,7 +59,7 @@ export function createKeyMirror({ services, profile }: MainContext): CloudKeyMir
     );
   }
 
-  /** The empty text: nothing is vouched for. */
+  /** Writes the fingerprint. The empty text vouches for nothing. */
   function huella(h: string): boolean {
     if (!folder) return false;
     return isSeeded() ? guarda('zazu-clave.json', { h }) : h === '';

@@ -7,7 +7,7 @@ const ACCOUNT = 'modelos';
 const ITEM = ['-s', SERVICE, '-a', ACCOUNT];
 const NOT_FOUND = 44;
 
-/** The item holds the key's Base64, so that no command line ever holds more than such characters. */
+/** Makes the keychain item. It holds the key's Base64, so that no command line ever holds more than such characters. */
 export function createKeychainItem({ spawnSync }: Pick<Services, 'spawnSync'>) {
   const run = (args: string[], input?: string) =>
     spawnSync(TOOL, args, { input, encoding: 'utf8', timeout: waits.keychainTool });
@@ -17,7 +17,7 @@ export function createKeychainItem({ spawnSync }: Pick<Services, 'spawnSync'>) {
       const { status, stdout } = run(['find-generic-password', ...ITEM, '-w']);
       return status === 0 && stdout.trim() === secret;
     },
-    /** By the tool's own input: every process's arguments are there for all to see. */
+    /** Stores the secret through the tool's own input: every process's arguments are there for all to see. */
     put(secret: string): void {
       run(['-i'], `add-generic-password -U -s "${SERVICE}" -a "${ACCOUNT}" -w ${secret}\n`);
     },

@@ -12,7 +12,7 @@ import { activeCodexHome, codexHome, userCodexHome } from '../cli-homes.ts';
 
 const FILE_CAP = 8 * MiB;
 
-/** The CLI also knows models that it offers to nobody. Older ones do not say which. */
+/** How the cache marks a model that is offered. It lists others too, and older CLIs do not say which. */
 const SHOWN = 'list';
 
 const cacheIn = (home: string) => join(home, 'models_cache.json');
@@ -53,7 +53,7 @@ export function createCodexList({ services: { fs, folders }, profile }: MainCont
       const models = leased.length > 0 ? leased : readOwn(own);
       return models.length > 0 ? models : readUsers(userCodexHome(folders.home));
     },
-    /** Of the active home's cache. */
+    /** Whether the active home's cache was written after that time. */
     writtenAfter: (time: number): boolean => (cacheStatus(fs, activeCodexHome(profile))?.mtimeMs ?? 0) > time,
   };
 }

@@ -7,7 +7,7 @@ import type { AgentClis, GrokAccount } from '../ports.ts';
 import { type ClaudeList, createClaudeList } from './claude-list.ts';
 import { createCodexList } from './codex-list.ts';
 
-/** Never stored: the page sends all three again after every start. */
+/** What the page has chosen. It is never stored: the page sends all three again after every start. */
 export interface ModelSelection {
   /** The model of every turn that has none of its own. */
   selectedModelMain: ModelId | null;
@@ -17,7 +17,7 @@ export interface ModelSelection {
 }
 
 export interface ModelPorts {
-  /** Of the Claude CLI's own sign-in. */
+  /** The access token of the Claude CLI's own sign-in. */
   claudeOAuthToken(): Promise<string | null | undefined>;
   clis: Pick<AgentClis, 'updatedAt' | 'vigilaIdsNuevos'>;
   grok: Pick<GrokAccount, 'models' | 'subscriptionModels'>;
@@ -28,9 +28,11 @@ export interface ModelPorts {
 export interface Models extends ClaudeList {
   /** Changed in place. */
   readonly selection: Readonly<ModelSelection>;
-  /** Anything but an id forgets the choice. The Codex home calls it, since its configuration must follow. */
+  /** Notes the chosen model; anything but an id forgets it. The Codex home calls it: its configuration must follow. */
   selectCodexModel(id: unknown): void;
-  /** From the CLI's own cache: the active home's, else the application's, else the user's. Parsed once per change. */
+  /**
+   * The models in the CLI's cache: the active home's, else the application's, else the user's. Read once per change.
+   */
   codexModels(): ModelEntry[];
   /** The selected Codex model while it is served, else the first that is. */
   codexConfigModelId(): ModelId | null;
@@ -38,9 +40,9 @@ export interface Models extends ClaudeList {
   gptModelName(): string;
   /** The highest Opus of the last live list. */
   mejorOpusDeLaApp(): ModelId;
-  /** For the direct loop, when the turn's model is not Claude's. */
+  /** The model of the direct loop, when the turn's own is not Claude's. */
   anthropicModel(): ModelId;
-  /** `claude:models`, `codex:models`, `models:fresh`, `model:select` and `claude:model`. */
+  /** Registers `claude:models`, `codex:models`, `models:fresh`, `model:select` and `claude:model`. */
   register(): void;
 }
 
@@ -80,7 +82,7 @@ export function createModels(context: MainContext, ports: ModelPorts): Models {
     return model ? (model.name ?? model.id.replace(/^gpt-/, 'GPT-')) : 'GPT';
   }
 
-  /** Empty unless a model that is missing from it can be taken for withdrawn. */
+  /** The house's list, where a model that is missing from it can be taken for withdrawn; else empty. */
   async function completeList(house: CliHouse): Promise<ModelEntry[]> {
     if (house === 'claude') {
       const fetched = await claude.fetchClaudeModels();

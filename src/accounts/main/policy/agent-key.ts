@@ -3,7 +3,7 @@ import type { ChatMessage } from '../../../conversations/records.ts';
 
 type TaskMessage = Pick<ChatMessage, 'role' | 'ts' | '_hidden' | '_system' | '_shared'>;
 
-/** Turns without a conversation share their memories. */
+/** The key of a conversation's memories. Turns without one share theirs. */
 export const conversationKey = (convId: string | null | undefined): string => convId || 'sin-conv';
 
 /** The task is the last message that the user sees of their own, so a hidden continuation does not start a new one. */

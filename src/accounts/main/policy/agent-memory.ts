@@ -8,16 +8,16 @@ import { conversationKey } from './agent-key.ts';
 import { type CredentialCopy, huellaCred } from './credential-views.ts';
 
 export interface AgentMemory {
-  /** This agent leaves the account alone for ten minutes. */
+  /** Has this agent leave the account alone for ten minutes. */
   apartaPorSesion(provider: Provider, account: AccountId, agentKey: string): void;
   apartadasPorSesion(provider: Provider, agentKey: string): Set<string>;
 
   /** Counts a clear refusal by the provider, and answers the count; undefined without a credential. */
   apuntaCredRechazada(provider: Provider, credential: CredentialCopy | null, chat: string): number | undefined;
-  /** Refused twice in this conversation, last within two hours. One refusal may be a hiccup of the provider. */
+  /** Whether it was refused twice in this conversation, last within two hours. Once may be the provider's hiccup. */
   credRechazada(provider: Provider, credential: CredentialCopy | null, chat: string): boolean;
 
-  /** The account that a relay recommends for the agent's continuation. */
+  /** Notes the account that a relay recommends for the agent's continuation. */
   sugiereCuenta(provider: Provider, agentKey: string, account: AccountId): void;
   /** Answers a suggestion once, within ten minutes; otherwise 0. */
   tomaCuentaSugerida(provider: Provider, agentKey: string): number;

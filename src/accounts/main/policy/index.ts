@@ -10,7 +10,7 @@ export { type CredentialSnapshot, fotoCredTurno, huellaCred, tokenDeCred, vidaDe
 export { SUBSCRIPTION_ROTATION_MAX } from './lease-walk.ts';
 export type { RotationRequest, RotationVerdict } from './rotation.ts';
 
-/** Its memories are shared by all turns, hold no credential, and start empty with the process. */
+/** One policy for all turns. Its memories hold no credential, and start empty with the process. */
 export interface SessionPolicy extends AgentMemory, LeaseWalk, Renewals, RotationCheck {}
 
 export function createSessionPolicy({ services: { clock } }: MainContext, ports: LeaseWalkPorts): SessionPolicy {

@@ -23,7 +23,7 @@ export interface LeaseWalk {
   leaseTrasFallo(
     model: ModelId,
     provider: Provider,
-    /** The one that the failed request named, or 0. */
+    /** The account that the failed request named, or 0. */
     account: number,
     failure: unknown,
     /** The turn's own set: the accounts that fail here are added. */
@@ -46,7 +46,7 @@ export const SUBSCRIPTION_ROTATION_MAX = 32;
 const KEY_REFUSED = ['zuv_s4_api_auth', 'zuv_s4_key', STRANGER_LISTENS];
 const FAILED_LISTINGS_MAX = 2;
 
-/** No other account can mend it. */
+/** Whether the failure is the service's own, so that no other account can mend it. */
 function isOfTheService(failure: unknown): boolean {
   const isKeyRefused = KEY_REFUSED.includes(codeOf(failure) ?? '');
   return !failure || isKeyRefused || isServiceDown(failure) || messageOf(failure).includes(NOT_CONFIGURED);
@@ -85,7 +85,7 @@ export function createLeaseWalk(clock: Clock, ports: LeaseWalkPorts): LeaseWalk 
       endIfStopped();
     }
 
-    /** Undefined when it failed. */
+    /** Leases the account. Undefined when that failed. */
     async function request(account: number): Promise<number | undefined> {
       endIfStopped();
       try {

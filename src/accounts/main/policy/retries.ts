@@ -14,7 +14,7 @@ export const isTransient = (failure: unknown): boolean => !!recordOf(failure).tr
 /** The wait before each further request for the same account. */
 export const retryWaits = (): number[] => [1, 2, 4, 8].map((times) => times * waits.accountRetry);
 
-/** Ends early at a stop. Ask `stopped` afterwards. */
+/** Waits, but ends early at a stop. Ask `stopped` afterwards. */
 export async function pauseUnlessStopped(clock: Clock, ms: number, stopped: StopCheck): Promise<void> {
   for (let left = ms; left > 0 && !stopped(); left -= STOP_CHECK_MS) await pause(clock, Math.min(left, STOP_CHECK_MS));
 }

@@ -12,7 +12,7 @@ export interface AccountMemory {
   /** The account is spent for that model, for every turn, for ten minutes. False when nothing was named to mark. */
   anotaSaturada(provider: Provider | '', account: AccountId, model?: ModelId): boolean;
   saturadasDe(provider: Provider, model?: ModelId): Set<string>;
-  /** For a turn that found no account left: the user's next try starts at the top of the list again. */
+  /** Forgets which accounts are spent, for a turn that found none left: the next try starts at the top of the list. */
   forgetSaturation(provider: Provider, model?: ModelId): void;
 
   anotaModeloCuenta(provider: Provider | '', model: ModelId, account: AccountId, serves: boolean): void;
@@ -20,7 +20,7 @@ export interface AccountMemory {
   modeloEnCuenta(provider: Provider, model: ModelId, account: AccountId): boolean | null;
   /** The usable accounts that are known to serve the model, or known not to. */
   cuentasDeModelo(provider: Provider, model: ModelId, listing: AccountListing | null, serves: boolean): number[];
-  /** Only Codex refuses a model by account. */
+  /** Whether some account is known to lack the model. Only Codex refuses a model by account. */
   hayCuentaSinModelo(provider: Provider, model: ModelId): boolean;
   /** "sin-modelo" when waiting will not help, because no usable account serves the model. */
   razonAgotado(provider: Provider, model: ModelId, listing: AccountListing | null): 'sin-modelo' | '';
@@ -36,7 +36,7 @@ export interface AccountMemory {
 
 const SATURADA_MS = 10 * MINUTE;
 const MODELO_SI_MS = 30 * DAY;
-/** Shorter, since the user may upgrade the account. */
+/** How long a refusal holds: shorter, since the user may upgrade the account. */
 const MODELO_NO_MS = DAY;
 
 /** What holds of one account for one model. */

@@ -22,9 +22,9 @@ export interface ListingReading {
 export interface Availability {
   /** Asks the service, within 20 s unless told otherwise, and saves what it answers. Never rejects. */
   currentListing(timeoutMs?: number): Promise<ListingReading>;
-  /** Never fails. */
+  /** Saves the listing. Never fails. */
   escribeDisponibilidad(listing: AccountListing): void;
-  /** Null unless it holds an account and is younger than a day. */
+  /** The saved listing. Null unless it holds an account and is younger than a day. */
   ultimaDisponibilidad(): AccountListing | null;
 }
 
@@ -40,7 +40,7 @@ export function cuantasDe(listing: AccountListing | null, provider: Provider): n
   return listing?.accounts.filter((account) => account.provider.toLowerCase() === provider).length ?? 0;
 }
 
-/** The four fields alone: the service's rows may also hold an e-mail address. */
+/** The accounts of a listing, with four fields alone: the service's rows may also hold an e-mail address. */
 function accountsOf(rows: unknown): SubscriptionAccount[] {
   return recordsOf(rows)
     .map(({ id, provider, status, paused }) => ({

@@ -15,7 +15,7 @@ import type { AccountId } from './account-memory.ts';
 /** A reading is a whole percent used, or null when there is none. Nothing here rejects. */
 export interface Probe {
   usoDeToken(token: string): Promise<number | null>;
-  /** A reading holds for three minutes. The credential that it takes is neither kept nor installed. */
+  /** Reads the use of an account. That holds for three minutes, and its credential is neither kept nor installed. */
   sondaCuenta(provider: Provider, account: AccountId): Promise<number | null>;
   /**
    * The first usable account that is not excluded and not known to be spent, after 6 s of probing at most. When all
@@ -44,7 +44,7 @@ function readingOf(usage: Fields): number | null {
 export function createProbe({ services }: MainContext, ports: ProbePorts): Probe {
   const { clock } = services;
   const _sondaVista = createAgingMap<number>(clock, () => SONDA_VIGENCIA_MS);
-  /** Turns that start together all ask about the same account. */
+  /** Readings under way, by account: turns that start together all ask about the same one. */
   const underWay = new Map<number, Promise<number | null>>();
 
   async function usoDeToken(token: string): Promise<number | null> {

@@ -9,7 +9,7 @@ import { idText } from './credential.ts';
 import { hideKey } from './key.ts';
 import { STRANGER_LISTENS } from './listener.ts';
 
-/** In characters. */
+/** The longest answer, in characters. */
 export const BODY_MAX = MiB;
 const SAID_MAX = 400;
 const DETAIL_MAX = 200;
@@ -30,7 +30,7 @@ const tooLarge = () => transportError(`${SERVICE} envió una respuesta demasiado
 
 export const outOfBudget = () => transportError(`${SERVICE} no contestó a tiempo`, 'sin_presupuesto');
 
-/** Masked before it is cut: half a secret would no longer be recognised. */
+/** A piece of the text, masked before it is cut: half a secret would no longer be recognised. */
 const detailOf = (text: string, key: string) => sanitizeProviderDiagnostic(hideKey(text, key)).slice(0, DETAIL_MAX);
 
 export function connectionFailure(failure: unknown, key: string): ClientError {
@@ -46,10 +46,13 @@ const isSuccess = (status: number) => status >= 200 && status < 300;
 
 const isLease = ({ pathname }: URL) => pathname.endsWith('/credential');
 
-/** A lease that was cut short, or stands behind a server's warning, is no JSON and still holds tokens of any length. */
+/**
+ * What may be quoted of an answer. A lease that was cut short, or stands behind a server's warning, is no JSON and
+ * still holds tokens of any length.
+ */
 const quotablePart = (url: URL, body: string) => (isLease(url) ? (body.split('{', 1)[0] ?? '') : body);
 
-/** A proxy or a portal answered. Only a lasting refusal, such as a 401, counts as the service's own. */
+/** The failure when a proxy or a portal answers. Only a lasting refusal, as a 401, counts as the service's own. */
 function foreignPage({ status, headers }: HttpsResponse, body: string, key: string): ClientError {
   const type = textOf(headers['content-type']).split(';')[0]?.trim() || 'sin tipo';
   const passing = isSuccess(status) || esEstadoTransitorio(status);

@@ -16,7 +16,7 @@ const ENGINE_ORIGIN = 'http://127.0.0.1:8531';
 const LOOPBACK_ORIGIN = /^http:\/\/127\.0\.0\.1:\d{2,5}$/;
 
 const MOST_ATTEMPTS = 5;
-/** Of a service that has not been there before. */
+/** The most refused connections of a service that has not been there before. */
 const MOST_REFUSALS = 3;
 const SHORTEST_REQUEST = 1_000;
 const MOST_BYTES_PER_CHARACTER = 3;
@@ -56,9 +56,9 @@ export function createServiceClient(context: MainContext): ServiceClient {
   const { origin, prefix } = placementOf(context);
   const isPlain = origin.startsWith('http:');
   const ruta: ServiceClient['ruta'] = (name) => prefix + name;
-  /** It has answered, and nobody has waited for it in vain since. */
+  /** Whether the service has answered, and nobody has waited for it in vain since. */
   let wasThere = false;
-  /** Turns ask one after the other. Whoever stood in line behind a wait in vain needs no wait of his own. */
+  /** When somebody last waited in vain. Turns ask in a line: whoever stood behind that one need not wait, too. */
   let gaveUpAt = Number.NEGATIVE_INFINITY;
 
   async function send(url: string, key: string, timeoutMs: number) {
@@ -92,7 +92,7 @@ export function createServiceClient(context: MainContext): ServiceClient {
     let id = Math.max(numberOf(accountId), 0);
     let refusals = 0;
 
-    /** Undefined when no retry is left. Waiting for a service that restarts spends none. */
+    /** The wait before the next attempt; undefined when none is left. Waiting for a restarting service spends none. */
     function nextWait(failure: ClientError): number | undefined {
       if (!isServiceDown(failure)) return retryWaits.shift();
       refusals++;

@@ -3,7 +3,7 @@ import { MINUTE } from '../../../base/durations.ts';
 import { isRecord, numberOf, recordOf, textOf } from '../../../base/json.ts';
 import type { NormalizedCredential, ProviderCredential, SafeCredentialView } from '../../records.ts';
 
-/** From here on a time since the epoch is taken for seconds, and from a thousand times this for milliseconds. */
+/** The least that is taken for a time in seconds since the epoch; from a thousand times this on, for milliseconds. */
 const EARLIEST_SECOND = 1_000_000_000;
 const SHORTEST_LIFE = MINUTE;
 const UNKNOWN_LIFE = 5 * MINUTE;
@@ -12,7 +12,7 @@ const FRESH_MARGIN = MINUTE;
 /** The service sends an account's id as a number or as text. */
 export const idText = (id: unknown): string => (typeof id === 'number' ? String(id) : textOf(id));
 
-/** A copy, in which every field that has no normal form passes as it came. Throws "credential_unavailable". */
+/** A credential's normal form: a copy, whose other fields pass as they came. Throws "credential_unavailable". */
 export function normalizeCredential(answer: unknown): NormalizedCredential {
   if (!isRecord(answer)) throw new Error('credential_unavailable');
   const account = recordOf(answer.account);

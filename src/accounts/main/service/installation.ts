@@ -48,7 +48,7 @@ export function createInstallation(profile: string, files: PrivateFiles, ports: 
     ports.codexHome.enlazaSesionesCodex(subscriptionCodexHome(profile), account_id);
   }
 
-  /** Claude and the compatible houses need no file here. Throws when the credential cannot be used. */
+  /** Writes the lease's files. Claude and the compatible houses need none. Throws when the credential is not usable. */
   function install(credential: ProviderCredential): void {
     const { provider, cli_env, cli_file } = credential;
     if (provider === 'codex') {

@@ -13,7 +13,7 @@ export function validateApiKey(text: unknown): string {
   return key;
 }
 
-/** This key alone, so that the service's codes, which begin alike, stay readable. */
+/** Hides this key alone, so that the service's codes, which begin alike, stay readable. */
 export const hideKey = (text: string, key: string): string => (key ? text.replaceAll(key, BULLETS) : text);
 
 export const hideAnyKey = (text: string): string => text.replace(KEY_SHAPED, BULLETS);

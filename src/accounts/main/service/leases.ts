@@ -56,9 +56,9 @@ export interface Leases extends ProviderLocks, TurnScopes, PrivateFiles {
   ): Promise<ProviderCredential | false>;
   /** Renews the current turn's credential when it has a minute or less to live. Takes the lock, and never rejects. */
   aseguraCredencialFresca(): Promise<void>;
-  /** What a lease wrote in the current base folder. Never throws. */
+  /** Removes what a lease wrote in the current base folder. Never throws. */
   clearSubscriptionCredentialFiles(provider: Provider): void;
-  /** The files and credentials of Codex, Grok and Meta outside turns, each under its lock. */
+  /** Removes the files and credentials of Codex, Grok and Meta outside turns, each under its lock. */
   clearAllSubscriptionCredentialFiles(): Promise<void>;
   /** Forgets every process-wide credential at once, with its files. Running turns keep their own. */
   dropSharedCredentials(): void;
@@ -88,7 +88,10 @@ export function createLeases(context: MainContext, ports: LeasesPorts): Leases {
     }
   }
 
-  /** A turn may finish with what it asked for, but nothing else outlives the settings under which it was leased. */
+  /**
+   * Refuses a lease that comes too late. A turn may finish with what it asked for, but nothing else outlives the
+   * settings under which it was leased.
+   */
   function refuseLateLease(provider: Provider, key: string): void {
     refuseEndedTurn();
     if (sesionSuscripcion()?.provider === provider) return;

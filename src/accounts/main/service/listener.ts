@@ -13,7 +13,7 @@ const LISTENING = '0A';
 const LOOPBACK = '0100007F';
 const MAPPED = '0000000000000000FFFF0000';
 const EVERY_ADDRESS = /^0+(?=:)/;
-/** Of a connection that still waits in its listener's queue. */
+/** The inode of a connection that still waits in its listener's queue. */
 const NO_INODE = '0';
 
 const FIRST_PERSON = 1000;
@@ -35,7 +35,7 @@ function rowOf(line: string): SocketRow {
 
 const addressAt = (port = 0) => `${LOOPBACK}:${port.toString(16).toUpperCase().padStart(4, '0')}`;
 
-/** Undefined for an end of which the kernel does not tell. */
+/** The accounts behind both ends of a connection; undefined for an end of which the kernel does not tell. */
 async function accountsOf(fs: FileSystem, { localPort, remotePort }: Socket) {
   const [here, there] = [addressAt(localPort), addressAt(remotePort)];
   const tables = SOCKETS.map((file) => attemptAsync(() => fs.promises.readFile(file, 'latin1')));

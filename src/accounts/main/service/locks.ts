@@ -3,9 +3,9 @@ import type { Provider } from '../../records.ts';
 
 /** One holder at a time for each provider, first come first served. Hold it around one lease or one removal only. */
 export interface ProviderLocks {
-  /** Answers the release, which may be called any number of times. It has no time limit. */
+  /** Takes the lock and answers its release, which may be called any number of times. It has no time limit. */
   acquireSubscriptionProviderLock(provider: Provider): Promise<() => void>;
-  /** Answers as `work` does, which runs in the caller's scope. Not re-entrant. */
+  /** Does `work` under the lock, in the caller's scope, and answers as it does. Not re-entrant. */
   withProviderLock<T>(provider: Provider, work: () => T | Promise<T>): Promise<T>;
 }
 

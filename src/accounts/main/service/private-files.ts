@@ -11,9 +11,9 @@ import { subscriptionsFolder } from '../turn-scope.ts';
 import { refuseEndedTurn } from './turns.ts';
 
 export interface PrivateFiles {
-  /** Private, flushed, and whole or not at all; at most 4 MiB unless told otherwise. Throws, also in an ended turn. */
+  /** Writes a private file, flushed, whole or not at all; at most 4 MiB unless told. Throws, also in an ended turn. */
   writeSubscriptionFile(target: string, content: string | Uint8Array, cap?: number): void;
-  /** True when a file was removed, or a link: never what it points at. */
+  /** Removes a file, or a link and never what it points at. Answers whether it did. */
   unlinkSubscriptionFile(target: string): boolean;
 }
 

@@ -26,14 +26,14 @@ export interface KeyMirror {
 }
 
 export interface ServiceSettings {
-  /** Never throws: a file that cannot be read holds no key. */
+  /** Reads the settings. Never throws: a file that cannot be read holds no key. */
   loadSubscriptionsState(): SubscriptionsState;
   /** The key while the service is on, else empty. */
   activeKey(): string;
   subscriptionsSafeState(): SubscriptionsSafeState;
   /** Replaces the file, whatever it holds, and answers what was written. Throws with the old settings in force. */
   saveSubscriptionsState(state: SubscriptionsState): SubscriptionsState;
-  /** Keeps the key. Hence it throws, and writes nothing, when there is a file that cannot be read. */
+  /** Switches the service, and keeps the key. Hence it throws, and writes nothing, when the file cannot be read. */
   setEnabled(enabled: boolean): void;
 }
 

@@ -21,7 +21,7 @@ export function refuseEndedTurn(): void {
 
 export function createTurnScopes({ services, profile, logError }: MainContext): TurnScopes {
   const taken = new Set<string>();
-  /** Some file systems do not tell capitals apart. */
+  /** The folder's name for comparisons: some file systems do not tell capitals apart. */
   const folderOf = ({ dir }: TurnScope) => dir.toLowerCase();
   const isGone = ({ dir }: TurnScope) => attempt(() => !statusOf(services.fs, dir)) ?? false;
 
@@ -34,7 +34,10 @@ export function createTurnScopes({ services, profile, logError }: MainContext): 
     return scope;
   }
 
-  /** False when something stays there. The name then stays taken, so that no turn finds it. The next start removes it. */
+  /**
+   * Empties the scope's place. False when something stays there. The name then stays taken, so that no turn finds it.
+   * The next start removes it.
+   */
   async function empty(scope: TurnScope): Promise<boolean> {
     // Most turns write no file, and their answer need not queue behind other work of the disk.
     // The removal follows no link, so the threads behind a Codex home's `sessions` stay.

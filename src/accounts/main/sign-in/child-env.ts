@@ -4,13 +4,13 @@ import { cliPaths } from '../cli-paths.ts';
 
 /** Each answer is a fresh copy. The tracked starter adds a leased credential afterwards. */
 export interface ChildEnvironments {
-  /** With the application's own Claude token when it holds one, so that the child ignores the user's global sign-in. */
+  /** The environment of `claude`: with the application's own token, if any, it ignores the user's global sign-in. */
   claudeSpawnEnv(extra?: Environment): Environment;
   /** The same with the application's own Codex home: for Claude runs, tools and the ChatGPT sign-in. */
   codexEnv(): Environment;
   /**
-   * For a Codex turn: the home is the leased account's while the current scope holds one. The application's own Claude
-   * token goes along, for the reviews that Codex asks of `claude`; the user's does not.
+   * The environment of a Codex turn. Its home is the leased account's while the current scope holds one. The
+   * application's own Claude token goes along, for the reviews that Codex asks of `claude`; the user's does not.
    */
   codexRunEnv(): Environment;
 }

@@ -20,13 +20,13 @@ const ADDRESS = /(?<![\w.+-])[\w.+-]+@[\w-]+\.[\w.-]+/;
  */
 export interface ClaudeStatus {
   claudeLoggedIn(maxAge?: number): Promise<boolean>;
-  /** Never waits for an update. */
+  /** Whether `claude` is signed in, and as whom. Never waits for an update. */
   claudeAuthInfo(maxAge?: number): Promise<SignInStatus>;
-  /** The sign-in may have changed: no run started so far answers anybody, not even those who wait for it. */
+  /** Notes that the sign-in may have changed: no run started so far answers anybody, not even those who wait for it. */
   outdate(): void;
-  /** There is a new sign-in, or none. What was heard of the one before no longer counts. */
+  /** Notes that there is a new sign-in, or none. What was heard of the one before no longer counts. */
   renew(): void;
-  /** A run on the user's sign-in has begun. It ends with whether the provider refused that, or nothing if it never said. */
+  /** Follows a run on the user's sign-in. It ends with whether the provider refused that, or nothing if unknown. */
   followClaude(run: Promise<boolean | undefined>): void;
   /** How many of these runs go on. */
   claudeAtWork(): number;
@@ -45,7 +45,7 @@ interface Run {
   endedAt?: number;
 }
 
-/** Undefined when the program said neither yes nor no. */
+/** Whether the program is signed in; undefined when it said neither yes nor no. */
 function verdictOf({ code, text }: Reading): boolean | undefined {
   const { loggedIn } = recordOf(parseJson(text));
   if (typeof loggedIn === 'boolean') return loggedIn;
@@ -68,7 +68,7 @@ export function createClaudeStatus(
   claudeSpawnEnv: () => Environment,
   onVerdict: () => void,
 ): ClaudeStatus {
-  /** Replaced with each sign-in, so that a run that began on an earlier one says nothing of this. */
+  /** What is known of the sign-in. Each new one replaces it: a run that began on an earlier one says nothing of it. */
   let current = { isRefused: false };
   let atWork = 0;
   let latest: Run | undefined;

@@ -15,10 +15,10 @@ const MALFORMED = 'Ese token no tiene el formato esperado.';
 const NO_TOKEN_PRINTED = 'La sesión de Claude no devolvió ningún token. Vuelve a intentarlo.';
 
 export interface ClaudeToken {
-  /** The empty text when the application holds none. The file is read once. */
+  /** The token; the empty text when the application holds none. The file is read once. */
   zuvClaudeToken(): string;
   storeZuvClaudeToken(token: string): Answer;
-  /** No child gets it any more, even when the answer says that its file could not be removed. */
+  /** Forgets the token. No child gets it any more, even when the answer says that its file could not be removed. */
   forgetZuvClaudeToken(): Answer;
   /** Lets the CLI mint a token in the browser, for as long as the user needs, and stores it. */
   setUpClaudeToken(): Promise<Answer>;
@@ -29,7 +29,7 @@ function tokenIn(value: unknown): string {
   return CLAUDE_TOKEN_SHAPE.test(text) ? text : '';
 }
 
-/** A token stands alone on its line. What a cut left of a line may look like one, and is not. */
+/** The last token in the output. It stands alone on its line. What a cut left of a line may only look like one. */
 function lastTokenIn({ text, cut }: Tail): string | undefined {
   return text
     .split('\n')

@@ -11,9 +11,9 @@ import type { SignInPorts } from './ports.ts';
 export interface ClaudeSignIn {
   /** Installs the CLI where it is missing, and answers whether it was. Rejects when it still is. */
   ensureClaude(onStage: StageListener): Promise<boolean>;
-  /** The CLI opens the browser. Rejects unless it ends with code 0. */
+  /** Signs in. The CLI opens the browser. Rejects unless it ends with code 0. */
   claudeLogin(): Promise<void>;
-  /** Resolves however the CLI ends. */
+  /** Signs out. Resolves however the CLI ends. */
   claudeLogout(): Promise<void>;
 }
 

@@ -12,7 +12,7 @@ const VENDOR_CLAIM = 'https://api.openai.com/auth';
 export interface CodexAuth {
   /** Holds secrets, and `account_id`. */
   tokens: Fields;
-  /** Of the ID token, unverified: `email`, `sub`. */
+  /** The claims of the ID token, unverified: `email`, `sub`. */
   claims: Fields;
   /** OpenAI's own claim among them: `chatgpt_plan_type`, sometimes `email`. */
   vendorClaims: Fields;
@@ -25,7 +25,7 @@ function claimsOf(token: unknown): Fields {
   return parts.length === 3 ? recordOf(parseJson(Buffer.from(parts[1] ?? '', 'base64url').toString())) : {};
 }
 
-/** Undefined when the file is missing, unreadable, not JSON or null. Never throws. */
+/** Reads the sign-in file. Undefined when it is missing, unreadable, not JSON or null. Never throws. */
 export function readCodexAuth(fs: FileSystem, home: string): CodexAuth | undefined {
   const stored = readJsonBounded(fs, codexAuthFile(home), 8 * MiB);
   if (stored === undefined || stored === null) return undefined;
@@ -35,7 +35,7 @@ export function readCodexAuth(fs: FileSystem, home: string): CodexAuth | undefin
   return { tokens, claims, vendorClaims: recordOf(claims[VENDOR_CLAIM]) };
 }
 
-/** Changes whenever the file is rewritten. Empty when it cannot be examined. */
+/** A mark that changes whenever the file is rewritten. Empty when it cannot be examined. */
 export function codexAuthStampIn(fs: FileSystem, home: string): string {
   const status = attempt(() => fs.statSync(codexAuthFile(home)));
   return status ? `${status.mtimeMs}:${status.size}` : '';

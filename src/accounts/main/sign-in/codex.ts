@@ -19,22 +19,22 @@ const OPENING = 'Opening your browser to sign in to ChatGPT…';
 const CANCELLED = 'Sign-in cancelled — you can retry whenever you want.';
 
 export interface CodexSignIn {
-  /** Needs no CLI and never throws. */
+  /** Whether ChatGPT is signed in, and as whom. Needs no CLI and never throws. */
   codexAuthInfo(): SignInStatus;
-  /** The file holds a sign-in, even one that the vendor has ended. */
+  /** Whether the file holds a sign-in, even one that the vendor has ended. */
   codexAuthFileOk(): boolean;
-  /** Two different stamps mean that the file was rewritten. */
+  /** A mark of the file. Two different ones mean that it was rewritten. */
   codexAuthStamp(): string;
-  /** Grows with every sign-in and sign-out, so that a run can tell whether the sign-in is still the one it began with. */
+  /** A number that grows with every sign-in and sign-out: a run can tell whether the sign-in is still its own. */
   codexAuthGen(): number;
-  /** A second caller joins the running attempt: two would race for one callback port. Rejects with a sentence. */
+  /** Signs in. A second caller joins the first: two would race for one callback port. Rejects with a sentence. */
   codexLogin(onStage?: StageListener): Promise<void>;
   cancelCodexLogin(): void;
-  /** False when the file is still there. Never rejects. */
+  /** Signs out. False when the file is still there. Never rejects. */
   codexLogout(): Promise<boolean>;
-  /** The vendor has ended the session: it reads as signed out until the next sign-in, and the page is told once. */
+  /** Notes that the vendor has ended the session. It reads as signed out from then on, and the page is told once. */
   markCodexSignedOut(): void;
-  /** The file has been written or removed. */
+  /** Notes that the file has been written or removed. */
   noteCodexChange(): void;
 }
 

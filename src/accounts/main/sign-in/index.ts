@@ -26,11 +26,11 @@ export interface SignIn
     ClaudeSignIn,
     Pick<ClaudeStatus, 'followClaude' | 'claudeAtWork'>,
     Omit<CodexSignIn, 'noteCodexChange'> {
-  /** A program that is being updated never reads as signed out: the question waits for the update, once. */
+  /** Whether `claude` is signed in. While it is updated it never reads as signed out: the question waits, once. */
   claudeLoggedIn(): Promise<boolean>;
   /** The Claude CLI's own access token from the macOS keychain, or the empty text. Never rejects. */
   claudeOAuthToken(): Promise<string>;
-  /** As last refreshed. Before the first time, Claude and Codex are signed out and Grok is absent. */
+  /** Who is signed in where, as last refreshed. Before that, Claude and Codex are signed out and Grok is absent. */
   authInfo(): AuthInfo;
   /** Asks every provider again and rebuilds the application menu. */
   refreshAuthInfo(): Promise<void>;
@@ -38,7 +38,7 @@ export interface SignIn
   hasSession(): Promise<boolean>;
   /** Saves and answers the session with new tokens. Callers that overlap share one request. */
   refreshOAuth(session: OAuthSession): Promise<OAuthSession>;
-  /** The `auth:` and `claude:token…` channels. */
+  /** Registers the `auth:` and `claude:token…` channels. */
   register(): void;
 }
 
@@ -63,13 +63,13 @@ export function createSignIn(context: MainContext, ports: SignInPorts): SignIn {
 
   let authInfo: AuthInfo = { claude: { loggedIn: false, email: '' }, codex: { loggedIn: false, email: '' } };
 
-  /** The files are read after the wait for Claude, so that a slow reading never brings back an older state. */
+  /** Asks every provider. The files are read after the wait for Claude: a slow reading brings back no older state. */
   async function readAuthInfo(maxAge?: number): Promise<AuthInfo> {
     const [claude, grok] = [await status.claudeAuthInfo(maxAge), await ports.grok.authInfo()];
     return { claude, codex: codex.codexAuthInfo(), grok };
   }
 
-  /** The menu shows what the page is told. */
+  /** Asks every provider, and has the menu show what the page is told. */
   async function askAuthInfo(maxAge?: number): Promise<AuthInfo> {
     authInfo = await readAuthInfo(maxAge);
     context.buildAppMenu();
@@ -80,7 +80,7 @@ export function createSignIn(context: MainContext, ports: SignInPorts): SignIn {
     await askAuthInfo();
   }
 
-  /** Rejects when the session cannot be saved. */
+  /** Takes over a sign-in that was made in a browser elsewhere. Rejects when the session cannot be saved. */
   async function webAuthComplete(provider: WebAuthProvider): Promise<void> {
     try {
       if (provider === 'claude') {

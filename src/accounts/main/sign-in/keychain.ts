@@ -17,7 +17,7 @@ async function readToken({ spawn, clock, env }: Services): Promise<string> {
   return textOf(recordOf(entry.claudeAiOauth).accessToken);
 }
 
-/** Readings that overlap share one run, so that the system asks for the user's permission once. */
+/** Makes the reader. Readings that overlap share one run, so that the system asks for the user's permission once. */
 export function createKeychainReader(services: Services): () => Promise<string> {
   let reading: Promise<string> | undefined;
   return async () => {

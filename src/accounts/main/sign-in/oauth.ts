@@ -34,7 +34,7 @@ async function requestTokens({ https, endpoints, clock }: Services, refreshToken
   };
 }
 
-/** A refresh token may be good for one use only, so callers that overlap share one request. */
+/** Makes the renewal. A refresh token may be good for one use only, so callers that overlap share one request. */
 export function createOAuthRefresh(
   services: Services,
   store: Pick<SessionStore, 'saveSession' | 'revision'>,

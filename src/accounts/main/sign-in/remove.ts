@@ -2,7 +2,7 @@ import { type Answer, messageOf } from '../../../base/answer.ts';
 import type { FileSystem } from '../../../base/main/services.ts';
 import { unlessAbsent } from '../../../base/main/status.ts';
 
-/** A file that was not there counts as removed. One that stays would sign its user in again at the next start. */
+/** Removes a file, or finds it gone. One that stays would sign its user in again at the next start. */
 export function removeSecret(fs: FileSystem, file: string): Answer {
   try {
     unlessAbsent(() => fs.unlinkSync(file));

@@ -16,19 +16,19 @@ export interface OAuthSession {
 
 export type AppSession = { type: 'cli' | 'codex' | 'grok' } | OAuthSession;
 
-/** The obsolete "password" is not among them: its user signs in again. */
+/** The types that count. The obsolete "password" is not among them: its user signs in again. */
 const SESSION_TYPES: unknown[] = ['cli', 'codex', 'grok', 'oauth'];
 
 export interface SessionStore {
-  /** Null also for a file that cannot be read, which stays as it is. */
+  /** The stored session. Null also for a file that cannot be read, which stays as it is. */
   loadSession(): AppSession | null;
-  /** Throws when it cannot be stored, with the old session in place. */
+  /** Stores the session. Throws when that fails, with the old session in place. */
   saveSession(session: AppSession): void;
   sessionType(): AppSession['type'] | undefined;
   isLoggedIn(): boolean;
-  /** False when the session file is still there. Never throws. */
+  /** Ends the session. False when its file is still there. Never throws. */
   clearLogin(): boolean;
-  /** Grows with every save and every sign-out. */
+  /** A number that grows with every save and every sign-out. */
   revision(): number;
 }
 

@@ -21,7 +21,7 @@ interface Parts {
 
 export interface SessionTakeOver {
   openSession(type: ProviderSession): Answer;
-  /** A provider that is signed in already, here or by another program, gives the application its session. */
+  /** Whether there is a session. Whoever is signed in already, here or by another program, gets one. */
   hasSession(): Promise<boolean>;
 }
 
@@ -45,7 +45,10 @@ export function createSessionTakeOver(
     }
   }
 
-  /** The page opens the chats of a signed-in user even without a session, so no screen of its own would say why. */
+  /**
+   * Opens a session for whoever is signed in, and says so when that fails. The page opens the chats of such a user even
+   * without a session, so no screen of its own would say why.
+   */
   function healSession(type: ProviderSession): boolean {
     const opened = openSession(type);
     if (opened.ok) return true;

@@ -28,7 +28,7 @@ export function burnRate(samples: Sample[], from: number): number | null {
   return (last.pct - first.pct) / Math.max(0.5, (last.t - first.t) / MINUTE);
 }
 
-/** `onAlert` is called once for each episode. */
+/** Watches the pace. `onAlert` is called once for each episode. */
 export function createBurnMonitor(onAlert: () => void): BurnMonitor {
   let samples: Sample[] = [];
   let alert = false;

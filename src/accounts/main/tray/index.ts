@@ -11,19 +11,19 @@ import { type PlanUse, tooltipOf, tooltipWithoutUse, usedPercent, useOf, WORKING
 import { createWebUsage } from './web-usage/index.ts';
 
 export interface TrayIcon {
-  /** As a PNG. */
+  /** The icon at rest, as a PNG. */
   idleImage(): Uint8Array;
-  /** From then on the icon follows the usage. */
+  /** Takes the icon's place in the tray. From then on the icon follows the usage. */
   attach(tray: Tray): void;
   showBusy(busy: boolean): void;
   /** What the usage readings call. */
   usage: UsagePorts['tray'];
-  /** Only on the local platform: the readings of the accounts web service. */
+  /** Begins to read the accounts web service. Only on the local platform. */
   startTrayUsagePoller(): void;
 }
 
 const IDLE_SHIFT = 0.28;
-/** Twice a second and no more: what a frame costs is the window's drawing. */
+/** The icon moves twice a second and no more: what a frame costs is the window's drawing. */
 const FRAMES = 9;
 const FRAME_PAUSE = 500;
 const AFTER_START = 1500;
@@ -32,7 +32,7 @@ const BURNING =
   `${APP_NAME} ha detectado que tus tokens se están gastando inusualmente rápido. ` +
   'Te recomendamos hacer una pausa hasta que Claude se normalice.';
 
-/** The accounts are made after the icon, which their usage readings call. */
+/** Makes the icon. The accounts are made after it, because their usage readings call it. */
 export function createTrayIcon(context: MainContext, accounts: () => Accounts): TrayIcon {
   const { clock } = context.services;
   const webUsage = createWebUsage(context, {
@@ -49,7 +49,7 @@ export function createTrayIcon(context: MainContext, accounts: () => Accounts): 
   let busy = false;
   let isHot = false;
   let isMoving = false;
-  /** The usage is read from files, and only the newest reading counts. */
+  /** The number of the newest reading. The usage is read from files, and only that one counts. */
   let _traySeq = 0;
   const drawnFrames: Uint8Array[] = [];
 
@@ -62,7 +62,7 @@ export function createTrayIcon(context: MainContext, accounts: () => Accounts): 
     return drawnFrames;
   }
 
-  /** The first turn would otherwise wait for them, and all at once would hold up the main loop. */
+  /** Draws one frame after the other. The first turn need not wait for them, and the main loop is not held up. */
   function drawAhead(): void {
     if (drawnFrames.length === FRAMES) return void tray?.prepare(drawnFrames);
     drawNextFrame();

@@ -18,13 +18,13 @@ function chunk(type: string, data: Buffer): Buffer {
 const CENTRE = (SIZE - 1) / 2;
 const REACH = Math.sqrt(0.46 * SIZE);
 
-/** An astroid with a soft edge half a unit wide. */
+/** How opaque the star is at a point: an astroid with a soft edge half a unit wide. */
 function opacity(x: number, y: number): number {
   const beyond = Math.sqrt(Math.abs(x - CENTRE)) + Math.sqrt(Math.abs(y - CENTRE)) - REACH;
   return Math.round(255 * Math.min(1, Math.max(0, 1 - beyond / 0.5)));
 }
 
-/** `colourAt` gives the colour of each column. */
+/** Draws the star. `colourAt` gives the colour of each column. */
 export function sparklePng(colourAt: (x: number) => Colour): Buffer {
   const row = 1 + 4 * SIZE;
   const pixels = Buffer.alloc(SIZE * row);
@@ -56,7 +56,7 @@ const TILE: Colour[] = [
   [0x12, 0xbc, 0xfe],
 ];
 
-/** `shift` moves the colours along: by a whole 1, they stand where they stood. */
+/** Draws the colourful star. `shift` moves the colours along: by a whole 1, they stand where they stood. */
 export function colourfulMark(shift: number): Buffer {
   return sparklePng((x) => {
     const place = ((x / SIZE + shift) % 1) * TILE.length;

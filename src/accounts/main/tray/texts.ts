@@ -12,7 +12,7 @@ export interface PlanUse {
 export const READY = `${APP_NAME} — listo`;
 export const WORKING = `${APP_NAME} — pensando…`;
 
-/** What the application knows by itself: no house ever shows another one's numbers. */
+/** The plan's use, as the application knows it by itself: no house ever shows another one's numbers. */
 export function useOf(model: ModelId, { claude, openai, grok }: UsageSnapshot): PlanUse | null {
   const provider = providerForModel(model);
   if (provider === 'claude') return claude;
@@ -22,7 +22,7 @@ export function useOf(model: ModelId, { claude, openai, grok }: UsageSnapshot): 
 
 const isNumber = (value: number | null): value is number => typeof value === 'number' && Number.isFinite(value);
 
-/** Of the window that ends the work first. */
+/** The percent used of the window that ends the work first. */
 export function usedPercent({ session, weekly }: PlanUse): number | null {
   const known = [session, weekly].filter(isNumber);
   return known.length > 0 ? Math.round(Math.min(100, Math.max(0, ...known))) : null;

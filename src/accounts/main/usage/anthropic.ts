@@ -7,12 +7,12 @@ import { MiB } from '../../../base/sizes.ts';
 export const USAGE_PATH = '/api/oauth/usage';
 
 export interface AnthropicQuestion {
-  /** With its query, if it has one. */
+  /** The path, with its query if it has one. */
   path: string;
   /** An OAuth access token. Without one nothing is sent. */
   token: string;
   timeoutMs: number;
-  /** Beside those that every such request carries. */
+  /** Headers beside those that every such request carries. */
   headers?: Record<string, string>;
 }
 

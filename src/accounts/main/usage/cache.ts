@@ -50,7 +50,7 @@ export function createUsageCache({ services: { fs, clock }, profile }: MainConte
     writeCache(fs, file, usageCache);
   }
 
-  /** What the reading does not say stays as it was known. */
+  /** Takes over a reading. What it does not say stays as it was known. */
   function merge(reading: ClaudeUsage): ClaudeUsage {
     const known = load().claude;
     const merged = {
@@ -64,7 +64,7 @@ export function createUsageCache({ services: { fs, clock }, profile }: MainConte
     return merged;
   }
 
-  /** A run's event tells no percent, so it only corrects figures that are there. */
+  /** Corrects the time of a reset. A run's event tells no percent, so only figures that are there are corrected. */
   function noteReset(info: unknown): void {
     const { resetsAt, rateLimitType } = recordOf(info);
     const { claude, at } = load();

@@ -13,7 +13,7 @@ function cappedModels(limits: unknown): ClaudeUsage['capped'] {
   });
 }
 
-/** Null when there is nothing new to say, which is not the same as nothing used. */
+/** Asks for the usage. Null when there is nothing new to say, which is not the same as nothing used. */
 export async function claudeUsage(services: Services, token: string): Promise<ClaudeUsage | null> {
   const answer = await askAnthropic(services, { path: USAGE_PATH, token, timeoutMs: waits.usageQuestion });
   const { five_hour, seven_day, limits } = answer ?? {};

@@ -3,7 +3,7 @@ import type { GrokUsage } from '../../records.ts';
 
 const isPercent = (value: unknown): value is number => typeof value === 'number' && value >= 0 && value <= 100;
 
-/** Figures that do not agree with each other are not shown at all. */
+/** The usage in an answer. Figures that do not agree with each other are not shown at all. */
 export function normalizeGrokUsage(answer: unknown): GrokUsage {
   const { available, usedPercent, remainingPercent, tier, periodEnd } = recordOf(answer);
   const isSound =

@@ -33,13 +33,13 @@ export interface Usage {
   grokUsage(): GrokUsage;
   /** The only caller of Claude's rate-limited endpoint. Returns at once while another refresh runs. Never rejects. */
   refreshUsage(): Promise<void>;
-  /** One refresh for all requests within the delay, and never one that began before them. */
+  /** Asks for a refresh: one for all requests within the delay, and never one that began before them. */
   scheduleUsageRefresh(delay?: number): void;
-  /** For the `rate_limit_info` of a Claude run, as it came: keeps its reset time and asks for a refresh. */
+  /** Takes the `rate_limit_info` of a Claude run, as it came: keeps its reset time and asks for a refresh. */
   noteRateLimit(info: unknown): void;
-  /** The estimated tokens of a turn's whole history, and of the window of it that was sent. */
+  /** Adds the estimated tokens of a turn's whole history, and of the window of it that was sent. */
   addSavings(would: number, sent: number): void;
-  /** The channel `usage:get`. */
+  /** Registers `usage:get`. */
   register(): void;
 }
 

@@ -23,10 +23,13 @@ const countOf = (value: unknown) => Math.max(0, numberOf(value));
 const fileIn = (folder: string) => join(folder, 'token-savings.json');
 
 export function createSavings({ services: { fs, clock }, profile }: MainContext) {
-  /** By folder. Null for a file that could not be read: it is not written in this run, so that its totals survive. */
+  /** The totals by folder. Null for a file that could not be read: it is not written in this run, and so survives. */
   const stores = new Map<string, Totals | null>();
 
-  /** Only the profile's is made here: a root that was renamed or unmounted must not come back as an empty one. */
+  /**
+   * The folder of the totals. Only the profile's is made here: a root that was renamed or unmounted must not come back
+   * as an empty one.
+   */
   function currentFolder(): string {
     const { data } = zuvPaths(dataRoot.zuvRootPath ?? profile);
     if (!dataRoot.zuvRootPath) attempt(() => fs.mkdirSync(data));
@@ -49,7 +52,7 @@ export function createSavings({ services: { fs, clock }, profile }: MainContext)
     return { wouldTokens: countOf(wouldTokens), sentTokens: countOf(sentTokens) };
   }
 
-  /** A folder that is away says nothing about its file, and is asked again the next time. */
+  /** The folder's totals. One that is away says nothing about its file, and is asked again the next time. */
   function loadSavingsStore(folder: string): Totals | null {
     if (!stores.has(folder) && fs.existsSync(folder)) stores.set(folder, read(folder));
     return stores.get(folder) ?? null;

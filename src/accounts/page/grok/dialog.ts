@@ -11,7 +11,7 @@ const KEY_FIRST = 'Pega tu API key de xAI primero.';
 let grokDeviceAuthArmed = false;
 let grokDeviceAuthPayload: GrokDeviceAuth | null = null;
 
-/** Each opening has its own number: what an earlier one began says nothing here any more. */
+/** The number of the last opening: what an earlier one began says nothing here any more. */
 let opening = 0;
 
 const dialog = () => $('grokConnect');

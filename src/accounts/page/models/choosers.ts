@@ -9,7 +9,7 @@ import { appModel, MODEL_CATALOG, modelDisplayName, modelState } from './state.t
 
 const SIGN_IN_FIRST = 'Inicia sesión en una casa de IA primero';
 
-/** Agents on the application's model take it from their next turn. */
+/** Makes it the main model. Agents on the application's model take it from their next turn. */
 export function selectMainModel(id: ModelId): void {
   if (!id) return;
   modelState.choice.pickMainModel(id);
@@ -19,7 +19,7 @@ export function selectMainModel(id: ModelId): void {
   outside.turns.resumeTokenWaiters(true);
 }
 
-/** A pick in a house's own list changes the main model only when that is of this house. */
+/** Picks a model in a house's own list. The main model changes only when that is of this house. */
 export function selectHouseModel(houseId: string, id: ModelId): void {
   if (houseListing(MODEL_CATALOG, appModel())?.id === houseId) {
     selectMainModel(id);
@@ -40,7 +40,7 @@ export function openMainModelChooser(x: number, y: number, about?: HTMLElement):
   showModelMenu(x, y, { houses, current: appModel(), openaiLabel: 'Codex', noteOf, about, pick: selectMainModel });
 }
 
-/** For whatever may have a model of its own, an agent as much as a loop. Null is the application's model. */
+/** Opens the chooser for whatever may have its own model, an agent or a loop. Null is the application's model. */
 export function openLoopModelChooser(
   x: number,
   y: number,

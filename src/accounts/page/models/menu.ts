@@ -6,7 +6,7 @@ import type { ModelId } from '../../records.ts';
 import { MODEL_CATALOG } from './state.ts';
 
 export interface ModelMenu {
-  /** Those on offer. With none, the models of every house are listed. */
+  /** The houses on offer. With none, the models of every house are listed. */
   houses: CatalogHouse[];
   current: ModelId | null;
   /** Stands first on both levels. */
@@ -23,7 +23,7 @@ export interface ModelMenu {
 
 export const tick = (chosen: boolean) => (chosen ? ' ✓' : '');
 
-/** `opened` is the house of the second level. */
+/** Shows the menu; `opened` is the house of its second level. */
 export function showModelMenu(x: number, y: number, menu: ModelMenu, opened?: CatalogHouse): void {
   const items = entriesOf(menu, opened, (next) => showModelMenu(x, y, menu, next));
   kbCtxMenu(x, y, [...(menu.head ?? []), ...items], { about: menu.about });

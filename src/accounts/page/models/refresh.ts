@@ -11,7 +11,7 @@ let firstRefresh: Promise<void> | undefined;
 
 let redraw = () => {};
 
-/** Runs whenever the sign-ins, the lists or the choice may read differently. */
+/** Calls `run` whenever the sign-ins, the lists or the choice may read differently. */
 export function followModels(run: () => void): void {
   redraw = run;
 }
@@ -33,17 +33,17 @@ export function startModels(context: PageContext, { turns, updateAllPills }: Por
   api.onCodexSessionEnded(() => void refreshModels());
 }
 
-/** Ends once the main model fits the sign-ins; the live lists arrive behind it. Never rejects. */
+/** Asks for the sign-ins. Ends once the main model fits them; the live lists arrive behind it. Never rejects. */
 export function refreshModels(): Promise<void> {
   const refresh = attemptAsync(readAndRepair);
   firstRefresh ??= refresh;
   return refresh;
 }
 
-/** Until then `appModel()` may name a house that is signed out. At once while no refresh has begun. */
+/** Waits for the first refresh, if one has begun: until then `appModel()` may name a house that is signed out. */
 export const appModelSettled = (): Promise<void> => firstRefresh ?? Promise.resolve();
 
-/** With `seleccion`, the choice then follows the highest Opus. Never rejects. */
+/** Asks for the live lists. With `seleccion`, the choice then follows the highest Opus. Never rejects. */
 export async function refreshModelCatalog({ seleccion = false } = {}): Promise<{ changed: boolean }> {
   const result = await modelState.catalogPass();
   if (seleccion) attempt(modelState.choice.aplicaSeleccionModelos);

@@ -19,7 +19,7 @@ export const modelState = {} as {
   signInsDecide: boolean;
 };
 
-/** Then every house runs on leased accounts, whoever is signed in here. */
+/** Whether the accounts service is in use. Then every house runs on leased accounts, whoever is signed in here. */
 export const isServiceInUse = () => Boolean(modelState.service?.enabled && modelState.service.configured);
 
 /** The model of every turn that has none of its own. */
@@ -34,8 +34,8 @@ export const effortOf = () => ESFUERZO_FIJO;
 
 export const opusPorDefecto = () => rules.opusPorDefecto(MODEL_CATALOG);
 
-/** "Opus 5". */
+/** The model's name, such as "Opus 5". */
 export const modelName = (id: ModelId | null | undefined) => rules.modelName(MODEL_CATALOG, id);
 
-/** "Claude Opus 5". */
+/** The model's name with its house, such as "Claude Opus 5". */
 export const modelDisplayName = (id: ModelId | null | undefined) => rules.modelDisplayName(MODEL_CATALOG, id);

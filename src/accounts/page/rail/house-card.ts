@@ -42,7 +42,7 @@ function openBody(house: PickHouse, shownModel: string): HTMLElement {
   return body;
 }
 
-/** As everything is now. It has no listeners, so an equal one that is on screen can stay. */
+/** Makes the house's card as everything is now. It has no listeners, so an equal one that is on screen can stay. */
 export function houseCard(house: PickHouse): HTMLElement {
   const card = fromTemplate('railHouse');
   card.dataset.house = house;

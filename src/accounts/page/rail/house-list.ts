@@ -11,7 +11,7 @@ const GAP = 10;
 /** What the list was about that the last press closed. */
 let justClosed: Element | null = null;
 
-/** Then this click must not open it again, unless it is the second half of the double click that opened it. */
+/** Whether this press has closed the element's list: its click must not open it again. A double click's second may. */
 export const hasJustClosed = (about: Element, { detail }: MouseEvent) => detail === 1 && about === justClosed;
 
 export function openHouseList(house: PickHouse, card: HTMLElement, button: HTMLElement): void {
@@ -26,7 +26,7 @@ export function openHouseList(house: PickHouse, card: HTMLElement, button: HTMLE
 }
 
 export function startHouseList(): void {
-  // On the window, for the menu closes at the document.
+  // The window hears a press first, and the menu closes at the document.
   window.addEventListener(
     'pointerdown',
     ({ target }) => {

@@ -13,7 +13,7 @@ import { startService, unfoldServiceInUse } from './service.ts';
 import { railState } from './state.ts';
 import { startToggle } from './toggle.ts';
 
-/** Before that the houses would show as signed out. */
+/** Whether the sign-ins are known: before that the houses would show as signed out. */
 const isReady = () => modelState.service !== undefined;
 
 async function readUsage(): Promise<void> {
@@ -30,10 +30,10 @@ function openMainChooser(event: MouseEvent): void {
   openMainModelChooser(Math.round(left), Math.round(bottom + 4), button);
 }
 
-/** When its view is shown: somebody may have signed in elsewhere meanwhile. The start of the page asks by itself. */
+/** Asks anew when the view is shown: somebody may have signed in elsewhere. The start of the page asks by itself. */
 export const refreshRail = () => void (isReady() && refreshModels());
 
-/** Once the board is there. */
+/** Starts the column, once the board is there. */
 export function startRail(context: PageContext, ports: RailPorts): void {
   Object.assign(outside, context, ports);
   startService();

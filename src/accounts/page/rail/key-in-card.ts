@@ -19,7 +19,7 @@ export interface KeyMovePorts {
 const CARD_TITLE = 'instrucciones';
 const KEY = /\bzuv_[\w-]{20,}\b/;
 
-/** The answer runs at most once, until it succeeds. */
+/** Makes the function that moves the key. It acts once; after a failure, its next call tries again. */
 export function createKeyMove({ api, clock, board, onMoved }: KeyMovePorts): () => void {
   let _subscriptionMigrationTried = false;
 
@@ -30,7 +30,7 @@ export function createKeyMove({ api, clock, board, onMoved }: KeyMovePorts): () 
 
   const keyIn = (card = findCard()) => KEY.exec(card?.content ?? '')?.[0];
 
-  /** Also from each undo step. What else was just changed keeps a step of its own. */
+  /** Takes the key out of the card, and out of each undo step. What else was just changed keeps a step of its own. */
   function redact(): void {
     const { state } = board;
     if (state._kbWriteT) board.kbWriteNow();
@@ -41,7 +41,7 @@ export function createKeyMove({ api, clock, board, onMoved }: KeyMovePorts): () 
     card.updatedAt = clock.now();
   }
 
-  /** Again and again: the disk may refuse the board, or answer with another writer's, which still holds the key. */
+  /** Erases the key again and again: the disk may refuse the board, or answer with another one that still holds it. */
   function eraseFromBoard(): void {
     redact();
     const isWritten = board.kbWriteNow('purge', true).ok && !keyIn();

@@ -2,13 +2,13 @@
 import type { HouseId } from '../../catalog/catalog.ts';
 import type { PickHouse } from '../../catalog/choice.ts';
 
-/** The active house first, whatever its place. Gemini has nobody to sign in with. */
+/** The houses in their order, with the active one first, whatever its place. Gemini has nobody to sign in with. */
 export function shownHouses(order: readonly HouseId[], active: HouseId | undefined): PickHouse[] {
   const rest = order.filter((id) => id !== active);
   return (active ? [active, ...rest] : rest).filter((id) => id !== 'gemini');
 }
 
-/** `place` is where the house was dropped: on the active one, or on the upper or the lower half of another. */
+/** The order after a drop: on the active house, or on the upper or the lower half of another. */
 export function orderAfterDrop(
   order: readonly HouseId[],
   dropped: HouseId,

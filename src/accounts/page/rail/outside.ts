@@ -3,7 +3,7 @@ import type { KeyMovePorts } from './key-in-card.ts';
 
 export interface RailPorts {
   board: KeyMovePorts['board'];
-  /** Every agent goes back to the application's model. */
+  /** Has every agent go back to the application's model. */
   resetAgentModels(): void;
 }
 

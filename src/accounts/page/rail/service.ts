@@ -22,10 +22,10 @@ const SUBS_CASAS = [
 /** The service's last answer; null while it is not known. */
 let _subsConnCache: Answer<ConnectionSummary> | null = null;
 let _subsConnPending = false;
-/** Of the last check. What an earlier one answers may be about another key. */
+/** The number of the last check. What an earlier one answers may be about another key. */
 let check = 0;
 
-/** Whoever pressed it by key goes on from there. */
+/** Disables the control while the work goes on. Whoever pressed it by key goes on from there. */
 async function disabledDuring<T>(control: HTMLButtonElement | HTMLInputElement, work: () => Promise<T>) {
   const hadFocus = control === document.activeElement;
   control.disabled = true;
@@ -99,7 +99,7 @@ function probe(): Promise<unknown> {
   });
 }
 
-/** At once: the sign-ins, which come with the refresh, may take seconds. */
+/** Shows the new settings at once: the sign-ins, which come with the refresh, may take seconds. */
 async function applySettings(service = modelState.service): Promise<void> {
   modelState.service = service;
   redrawModels();
@@ -131,7 +131,7 @@ async function switchService(): Promise<void> {
   await applySettings(await disabledDuring(control, () => outside.api.subscriptionsSetEnabled(control.checked)));
 }
 
-/** Unfolded at first only where it is in use. */
+/** Unfolds the service's card where the service is in use, and folds it elsewhere. */
 export function unfoldServiceInUse(): void {
   $<HTMLDetailsElement>('railService').open = isServiceInUse();
 }

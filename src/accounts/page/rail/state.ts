@@ -6,13 +6,13 @@ import { appModel, MODEL_CATALOG, modelState } from '../models/index.ts';
 
 export const railState = {
   usage: null as UsageSnapshot | null,
-  /** Unfolded while they are not the active house. */
+  /** The houses that are unfolded while they are not the active one. */
   _railExpanded: new Set<PickHouse>(),
-  /** Folded while they are. */
+  /** The houses that are folded while they are. */
   _railActiveCollapsed: new Set<PickHouse>(),
 };
 
-/** The one of the main model. */
+/** The house of the main model. */
 export const activeHouse = (): HouseId | undefined => houseListing(MODEL_CATALOG, appModel())?.id;
 
 export const isUnfolded = (house: PickHouse): boolean =>

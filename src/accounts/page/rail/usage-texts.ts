@@ -20,7 +20,7 @@ const SMALL_SAVING = 20;
 
 const isKnown = (pct: unknown): pct is number => Number.isFinite(pct);
 
-/** Or why there are none. */
+/** The windows of a house's usage, or why there are none. */
 export function usageWindows(house: PickHouse, usage: UsageSnapshot | null): UsageWindow[] | string {
   if (house === 'grok') {
     const grok = usage?.grok;
@@ -34,7 +34,7 @@ export function usageWindows(house: PickHouse, usage: UsageSnapshot | null): Usa
   return isKnown(session) ? [{ label: 'Sesión', pct: session, reset: sessionReset }, week] : [week];
 }
 
-/** A folded card tells of the window that runs out first, or else names its model. */
+/** The line of a folded card. It tells of the window that runs out first, or else names the model. */
 export function railMiniLine(house: PickHouse, name: string, usage: UsageSnapshot | null): string {
   const windows = usageWindows(house, usage);
   if (typeof windows === 'string') return name;
@@ -53,7 +53,7 @@ export function levelOf(pct: number | null): 'unknown' | 'normal' | 'warning' | 
   return pct >= 70 ? 'warning' : 'normal';
 }
 
-/** Empty for what is no time. A far one is told by its day, never as a count of hours. */
+/** When a window starts again; empty for what is no time. A far one is told by its day, never as a count of hours. */
 export function resetText(time: string, now: number): string {
   const date = new Date(time);
   const left = date.getTime() - now;

@@ -11,16 +11,16 @@ import { numberIn, takeList, takeUsage, useOfHouse, type WebBase, type WebUse } 
 import { createWebSession, type WebSession } from './session.ts';
 
 export interface WebUsagePorts {
-  /** After every change of what is known. */
+  /** Called after every change of what is known. */
   alCambiar(): void;
-  /** The engine sets that account aside for that model. */
+  /** Whether the engine sets that account aside for that model. */
   excluye(provider: Provider, model: ModelId, account: number): boolean;
 }
 
 export interface WebUsage {
-  /** Once; it then goes on by itself. */
+  /** Begins to look, once; it then goes on by itself. */
   arranca(): void;
-  /** Undefined: the application's own readings hold. Null: there is no number to show. */
+  /** The use to show for a model. Undefined: the application's own readings hold. Null: there is no number to show. */
   para(model: ModelId): WebUse | null | undefined;
   etiqueta(model: ModelId): string;
 }
@@ -83,7 +83,7 @@ export function createWebUsage(context: MainContext, ports: WebUsagePorts): WebU
     if (isUsable(held)) void tic();
   }
 
-  /** After whoever is asking now has its answer. */
+  /** Does the work once whoever is asking now has its answer. */
   const soon = (work: () => void) => void clock.after(0, work);
 
   async function ask(route: string, sid: string, timeoutMs: number, body?: string): Promise<Answer> {
@@ -108,7 +108,7 @@ export function createWebUsage(context: MainContext, ports: WebUsagePorts): WebU
     return { status: answer?.status ?? 0, body: isRecord(parsed) ? parsed : {}, date };
   }
 
-  /** Nothing when the session is no longer the one that was asked with. */
+  /** Asks in that session. Nothing when it is no longer the one that was asked with. */
   async function askWithin(held: WebSession, ...request: [route: string, timeoutMs: number, body?: string]) {
     const [route, timeoutMs, body] = request;
     const answer = await ask(route, held.sid, timeoutMs, body);

@@ -7,7 +7,7 @@ import type { ModelId, SubscriptionAccount } from '../../../records.ts';
 export interface Reading {
   windows: { kind: string; used: number | null; resetAt: number }[];
   readAt: number;
-  /** Of the last reading that was accepted, when windows were carried over from an older one. */
+  /** When the last accepted reading was made; later than `readAt` when windows were carried over from an older one. */
   sourceAt: number;
 }
 
@@ -36,7 +36,7 @@ export interface WebUse {
   cuenta: number;
 }
 
-/** Older than this, a reading gives no number. */
+/** The age in seconds at which a reading gives no number any more. */
 const VIEJO_S = 1_800;
 const NUMBER = /^\s*-?\d+(?:\.\d+)?\s*$/;
 
@@ -58,7 +58,7 @@ function readingIn(value: unknown): Reading | null {
 
 const isBar = ({ kind }: { kind: string }) => kind === 'session' || kind === 'week';
 
-/** The newer one. One that brought no bars keeps the old bars, with their own age. */
+/** The newer reading. One that brought no bars keeps the old bars, with their own age. */
 function masNueva(old: Reading | undefined, value: unknown): Reading | null {
   const fresh = readingIn(value);
   if (!fresh || !old) return fresh ?? old ?? null;
@@ -114,11 +114,11 @@ export interface Question {
   model: ModelId;
   /** Seconds on the server's clock. */
   now: number;
-  /** The engine would not use that account for this model. */
+  /** Whether the engine would pass over that account for this model. */
   isExcluded(account: number): boolean;
 }
 
-/** Of the account that the engine would really use. Undefined when the house has none, null for no number. */
+/** The use of the account that the engine would really take. Undefined when the house has none, null for no number. */
 export function useOfHouse(base: WebBase, { provider, now, isExcluded }: Question): WebUse | null | undefined {
   const own = base.accounts.filter((account) => account.provider === provider);
   if (own.length === 0) return undefined;

@@ -17,7 +17,7 @@ export interface WebSession {
 const SID = /^[0-9a-f]{64}$/;
 const BROKEN_FOR = 10_000;
 
-/** `onSettled` is called when a file that was caught half written has had its time. */
+/** Makes the reader of the session. `onSettled` is called when a file that was caught half written has had its time. */
 export function createWebSession({ services, profile }: MainContext, onSettled: () => void): () => WebSession | null {
   const { fs, clock } = services;
   const file = join(profile, 'root', 'secrets', 'vps-session.json');
