@@ -9,31 +9,6 @@ import { CRITICAL, cliMaxOf, NORMAL, type PressureLevel, WARNING } from './level
 import { createLines, type Entry, type Line, type Ticket } from './lines.ts';
 import type { MemoryPressure } from './pressure.ts';
 
-/** The turn that has waited longest among those of its priority: nobody enters by time before an older one. */
-interface Eldest {
-  isPersons: boolean;
-  /** Milliseconds at any level but the critical one. */
-  waited: number;
-}
-
-interface Moment {
-  level: PressureLevel;
-  /** One turn at a time in the whole application: with room for one agent, three panels must not all get in. */
-  earlyEntryIsFree: boolean;
-  /** Milliseconds since the last long wait of this priority ended so. */
-  sinceLast: number;
-}
-
-/** How a turn that waits may enter without a slot, so that a hard cap never turns into a hang; null while it may not. */
-function escapeOf({ isPersons, waited }: Eldest, moment: Moment): 'early' | 'late' | null {
-  const { level, earlyEntryIsFree, sinceLast } = moment;
-  if (level === CRITICAL) return null;
-  if (isPersons && earlyEntryIsFree && waited >= waits.earlyEntry) return 'early';
-  // When memory is short, it is read again before the next one: twenty agents at once would use up what is left.
-  const isNextsTurn = level === NORMAL || sinceLast >= waits.raisedLevelLife;
-  return waited >= waits.CLI_ESPERA_MAX_MS && isNextsTurn ? 'late' : null;
-}
-
 /** A turn's place in the queue, then its reservation: without one the whole queue would pass before the first start. */
 export interface Place {
   granted: Promise<void>;
@@ -119,26 +94,35 @@ export function createQueue({ clock, machine }: Services, ports: QueuePorts): Qu
     entry.grant();
   }
 
+  /** How the first of a line may enter without a slot, so that a hard cap never turns into a hang. */
+  function wayByTime(
+    { isPersons, lastLate }: Line,
+    ticket: Ticket,
+    level: PressureLevel,
+  ): 'early' | 'late' | undefined {
+    if (level === CRITICAL) return undefined;
+    // One turn at a time in the whole application: with room for one agent, three panels must not all get in.
+    const earlyEntryIsFree = !early || early === ticket;
+    if (isPersons && earlyEntryIsFree && ticket.waited >= waits.earlyEntry) return 'early';
+    // When memory is short, it is read again before the next one: twenty agents at once would use up what is left.
+    const isNextsTurn = level === NORMAL || clock.monotonic() - lastLate >= waits.raisedLevelLife;
+    return ticket.waited >= waits.CLI_ESPERA_MAX_MS && isNextsTurn ? 'late' : undefined;
+  }
+
   /** Lets the first of the line in without a slot when it has waited long enough. Answers whether it did. */
   function enterByTime(line: Line, level: PressureLevel): boolean {
     const [eldest] = line.entries;
-    if (!eldest) return false;
-    const { ticket } = eldest;
-    const now = clock.monotonic();
-    const moment = { level, earlyEntryIsFree: !early || early === ticket, sinceLast: now - line.lastLate };
-    const way = escapeOf({ isPersons: line.isPersons, waited: ticket.waited }, moment);
+    const way = eldest && wayByTime(line, eldest.ticket, level);
     if (!way) return false;
-    if (way === 'early') early = ticket;
-    else line.lastLate = now;
+    if (way === 'early') early = eldest.ticket;
+    else line.lastLate = clock.monotonic();
     _cliSobrepasos += 1;
     console.log(`[ZUV] cola de agentes: se entra sin hueco tras esperar (${_cliSobrepasos})`);
     enter(eldest);
     return true;
   }
 
-  /**
-   * Plans the next look: a machine may recover, or a process vanish, without the end of a turn. Idle, nothing ticks.
-   */
+  /** Plans the next look: a machine may recover, or a process vanish, and no turn ends. Idle, nothing ticks. */
   function watchForRoom(): void {
     for (const cancel of cancelWatches) cancel();
     cancelWatches = [];
