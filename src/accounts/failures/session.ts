@@ -1,12 +1,6 @@
 // Whether a failure means that the provider's session is gone.
 import { shortText } from './short-text.ts';
 
-const LOST_SIGN_IN =
-  /session has ended|log ?in again|refresh_token_invalidated|invalid[_\s-]?grant|\b(?:unauthorized|401)\b/i;
-
-/** Whether a failure text of the Codex CLI reads, anywhere in it, as a lost sign-in. */
-export const isCodexAuthError = (failure: string): boolean => LOST_SIGN_IN.test(failure);
-
 const NO_SESSION_IN_JSON =
   /"(?:type|code)"\s*:\s*"[^"]*(?:authentication|invalid_api_key|unauthenticated)|"message"\s*:\s*"(?:not logged in|invalid api key)/i;
 /** The first characters leave room for a prefix such as "Error: ". */
@@ -19,6 +13,12 @@ export function esFalloDeSesion(diagnostic: unknown, status?: unknown): boolean 
   const text = shortText(diagnostic);
   return (text.startsWith('{') ? NO_SESSION_IN_JSON : NO_SESSION_IN_WORDS).test(text);
 }
+
+const LOST_SIGN_IN =
+  /session has ended|log ?in again|refresh_token_invalidated|invalid[_\s-]?grant|\b(?:unauthorized|401)\b/i;
+
+/** Whether a failure text of the Codex CLI reads, anywhere in it, as a lost sign-in. */
+export const isCodexAuthError = (failure: string): boolean => LOST_SIGN_IN.test(failure);
 
 /** Finds a tool's words: its 401 concerns that tool. "Please reauthenticate" is never ChatGPT's message. */
 const OF_MCP_ORIGIN =
