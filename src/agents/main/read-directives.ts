@@ -47,14 +47,14 @@ export function createReadDirectives(tell: (hashes: string[]) => void): ReadDire
   let ownWords = '';
   let encodes = false;
   /** The words of calls and messages that hold a directive, or a script for some. */
-  const ordering = new Set<string>();
+  const directiveWords = new Set<string>();
   let rest = '';
 
   /** Whether such words make up the text, as in a loop that makes a directive for each word, or for each number. */
   function isPutTogether(text: string): boolean {
     const words = text.match(WORD) ?? [];
-    const stemOf = (word: string) => word.replace(/\p{N}+/gu, '');
-    return words.length > 1 && words.every((word) => ordering.has(word) || !stemOf(word) || ordering.has(stemOf(word)));
+    const isKnown = (word: string) => word === '' || directiveWords.has(word);
+    return words.length > 1 && words.every((word) => isKnown(word) || isKnown(word.replace(/\p{N}+/gu, '')));
   }
 
   /** Whether the agent made the directive: agents have a command encode theirs, and some have it print them whole. */
@@ -85,7 +85,7 @@ export function createReadDirectives(tell: (hashes: string[]) => void): ReadDire
       ownWords += written;
       if (ownWords.length > 2 * OWN_WORDS_MAX) ownWords = ownWords.slice(-OWN_WORDS_MAX);
       encodes ||= ENCODER.test(written);
-      if (written.includes(SIGN)) for (const word of unescaped(words).match(WORD) ?? []) ordering.add(word);
+      if (written.includes(SIGN)) for (const word of unescaped(words).match(WORD) ?? []) directiveWords.add(word);
       note(directivesIn(words), () => true);
     },
     readOn(piece) {

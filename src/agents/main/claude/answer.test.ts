@@ -81,7 +81,7 @@ describe('an answer', () => {
       'Once.\n\nTwice.',
     ],
     [
-      'a hook, after which it gives its order again',
+      'a hook, after which it repeats its directive',
       [say('Sent. @@ZUV:a:x@@ZUV:b:y@@'), { do: 'hookFeedback', text: 'Lint!' }, say('Linted. @@ZUV:a:x@@')],
       'Sent. @@ZUV:b:y@@\n\nLinted. @@ZUV:a:x@@',
     ],
@@ -130,7 +130,7 @@ describe('an answer', () => {
     expect(limited).toMatchObject({ actions: [], hadAction: false, safeToReplay: true });
   });
 
-  it('tells of the orders that its agent has only read, a sub-agent among what spoke to it', async () => {
+  it('tells of the directives that its agent has only read, a sub-agent among what spoke to it', async () => {
     const t = await startClaudeDriver();
     const [own, read, helped] = ['close_panel', 'sleep_when_idle', 'skill_move'].map((name) => `@@ZUV:${name}@@`);
     const ofHelper = { type: 'tool_result', tool_use_id: 'toolu_9', content: [{ type: 'text', text: helped }] };
@@ -146,12 +146,12 @@ describe('an answer', () => {
     expect(quoted.filter((hash) => !hash.startsWith(OWN))).toEqual(hashes);
   });
 
-  it('tells of the orders in files that its prompt names, which `claude` reads in silence', async () => {
+  it('tells of the directives in files that its prompt names, which `claude` reads in silence', async () => {
     const t = await startClaudeDriver();
     const names = ['read', 'with blanks', 'some lines', 'at home', 'no file', 'end'];
-    const orderOf = (name: string) => `@@ZUV:${name.replace(' ', '_')}@@`;
-    put(t.world.folder, Object.fromEntries(names.map((name) => [`${name.replace('some ', '')}.md`, orderOf(name)])));
-    put(t.world.home, { 'home.md': orderOf('at home') });
+    const directive = (name: string) => `@@ZUV:${name.replace(' ', '_')}@@`;
+    put(t.world.folder, Object.fromEntries(names.map((name) => [`${name.replace('some ', '')}.md`, directive(name)])));
+    put(t.world.home, { 'home.md': directive('at home') });
     const named =
       '@read.md: @"with blanks.md", @lines.md#L1-2 @~/home.md a@"no file.md" @@ @Injectable() y @end.md。谢谢';
     const { result, progress } = t.run([say('Done.')], {

@@ -88,25 +88,29 @@ describe('a line that cannot be read', () => {
   });
 });
 
-const ORDER = '@@ZUV:close_panel@@';
-const ORDER_HASH = sha256Hex(_dirSig('close_panel'));
+const DIRECTIVE = '@@ZUV:close_panel@@';
+const HASH = sha256Hex(_dirSig('close_panel'));
 const printed = (output: string, asked = 'cat README.md') => [
   started(command(asked)),
   completed({ ...command(asked), aggregated_output: output }),
 ];
 
 it.each<[string, string[], object[]]>([
-  ['a command prints', [ORDER_HASH], printed(`<!-- ${ORDER} -->`)],
-  ['a command prints among megabytes', [ORDER_HASH], printed(`${'x'.repeat(2 * MiB)}${ORDER}${'x'.repeat(MiB)}`)],
-  ['a tool answers', [ORDER_HASH], [completed({ type: 'mcp_tool_call', result: { content: [{ text: ORDER }] } })]],
-  ['it writes itself', [OWN + ORDER_HASH], [completed({ type: 'agent_message', text: ORDER })]],
+  ['a command prints', [HASH], printed(`<!-- ${DIRECTIVE} -->`)],
+  ['a command prints among megabytes', [HASH], printed(`${'x'.repeat(2 * MiB)}${DIRECTIVE}${'x'.repeat(MiB)}`)],
+  ['a tool answers', [HASH], [completed({ type: 'mcp_tool_call', result: { content: [{ text: DIRECTIVE }] } })]],
+  ['it writes itself', [OWN + HASH], [completed({ type: 'agent_message', text: DIRECTIVE })]],
   [
     'it notes in its plan',
-    [OWN + ORDER_HASH],
-    [{ type: 'item.updated', item: { type: 'todo_list', items: [{ text: ORDER }] } }],
+    [OWN + HASH],
+    [{ type: 'item.updated', item: { type: 'todo_list', items: [{ text: DIRECTIVE }] } }],
   ],
-  ['it writes itself, and has reviewed', [OWN + ORDER_HASH], printed(`Draft: ${ORDER}`, `claude -p 'Draft: ${ORDER}'`)],
-])('tells who wrote an order first: what %s', (_what, hashes, events) => {
+  [
+    'it writes itself, and has reviewed',
+    [OWN + HASH],
+    printed(`Draft: ${DIRECTIVE}`, `claude -p 'Draft: ${DIRECTIVE}'`),
+  ],
+])('tells who wrote a directive first: what %s', (_what, hashes, events) => {
   expect(read(...events).quoted).toEqual(hashes);
 });
 

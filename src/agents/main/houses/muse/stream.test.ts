@@ -65,7 +65,7 @@ test.each<[string, (Event | string)[], Partial<MuseReport>]>([
   for (let seed = 0; seed < 20; seed++) expect(read(events, seed)).toMatchObject(report);
 });
 
-test('tells which orders the agent has only read, and which it wrote itself', () => {
+test('tells which directives the agent has only read, and which it wrote itself', () => {
   const quoted: string[] = [];
   const reader = lectorMuse(undefined, (hashes) => quoted.push(...hashes));
   const events: Event[] = [

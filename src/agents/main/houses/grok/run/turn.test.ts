@@ -86,7 +86,7 @@ describe('a turn', () => {
     await expectNothingLeft();
   });
 
-  it('tells of the orders that its agent has only read', async () => {
+  it('tells of the directives that its agent has only read', async () => {
     const call = JSON.stringify({ type: 'tool_call', title: 'cat README.md', content: '<!-- @@ZUV:close_panel@@ -->' });
     const said = JSON.stringify({ type: 'text', data: '@@ZUV:open_panels:2@@' });
     const { play } = openGrok(`echo '${call}\n${said}\n{"type":"end"}'`);
