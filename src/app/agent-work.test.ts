@@ -40,7 +40,7 @@ async function road(house: House) {
     world,
     service,
     cli,
-    /** On the account of that number. */
+    /** Starts a run on the account of that number. */
     start: (account: number, prompt: string) => work.run(house, { reqId: `${prefix}${account}`, account, prompt }),
     stop(account: number) {
       markStopped(systemClock, `${prefix}${account}`);

@@ -46,7 +46,7 @@ const TROUBLE: Record<string, (work: Step[]) => Step[]> = {
   [ASKS]: () => [says(`Me falta un dato.\n@@ZUV:await_user:[${ASKS}]:¿De qué color?@@`)],
   k17: () => [{ do: 'limit', resetsAt: Date.now() + MINUTE }],
 };
-/** These fail at each try. */
+/** The cards whose work fails at each try. */
 const LASTING: Record<string, () => Step[]> = {
   [REFUSED]: () => [{ do: 'apiError', status: 400, message: 'Output blocked by content filtering policy' }],
   [DELETED_HERE]: () => [{ do: 'limit', resetsAt: Date.now() + HOUR }],

@@ -53,7 +53,7 @@ const windowPorts = (context: AppContext): WindowPorts => ({
   refreshAuthInfo: context.accounts.signIn.refreshAuthInfo,
 });
 
-/** Starts nothing. */
+/** Puts the application's parts together, and starts none of them. */
 export const assemble = ({ services, runMode, shell, storage }: Opening) =>
   createContext(services, runMode, shell, menuPorts, storage);
 
@@ -115,7 +115,10 @@ export async function runMain(context: AppContext, runtime: Runtime): Promise<vo
   }
 }
 
-/** Which runs of agents an earlier start has left without an outcome: nothing begins before the user has seen them. */
+/**
+ * Opens the ledger of agents' runs. It knows which of them an earlier start has left without an outcome: nothing begins
+ * before the user has seen those.
+ */
 function startLedger(context: AppContext): void {
   const { services, profile, frame, pageStorage: storage, stores } = context;
   const executions = web.createExecutions(
@@ -125,7 +128,7 @@ function startLedger(context: AppContext): void {
   const webExecutionHandler = web.createGate(executions, () => frame.isFrozen);
   frame.executions = executions;
   if (storage) {
-    // One that cannot be read ends the start here, with its reason.
+    // A page storage that cannot be read ends the start here, with its reason.
     storage.prepare();
     web.registerWorkerChannels(context, { storage, executions, webExecutionHandler }, stores.chats.convFlushedRef);
   }
@@ -154,7 +157,10 @@ async function serveBrowsers(context: AppContext): Promise<void> {
   });
 }
 
-/** Nothing waits between the channels and the window, so every channel exists before the page can send anything. */
+/**
+ * Brings the application up. Nothing waits between the channels and the window, so every channel exists before the page
+ * can send anything.
+ */
 async function startUp(context: AppContext, updates: Updates): Promise<void> {
   const { modes, shell, stores, accounts, agents } = context;
   const { clock } = context.services;
@@ -180,7 +186,7 @@ async function startUp(context: AppContext, updates: Updates): Promise<void> {
   const relayPage = modes.ZUV_ENGINE_RELAY ? relay.register(context) : undefined;
   createWindow(context, windowPorts(context));
   startServerSide(context, relayPage);
-  // Otherwise a desktop never waits for it.
+  // A desktop waits for its page storage only while the disk has no room for a second copy.
   if (!modes.ZUV_WEB_MODE && context.pageStorage?.isAwaited) void context.pageLoaded.then(() => showFullDisk(context));
 
   followPowerEvents(context);

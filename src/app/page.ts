@@ -90,7 +90,7 @@ export function startPage(context: PageContext): void {
 
   startFeatures(context, neighbours);
   publishHooks();
-  // Kept once there were chats.
+  // Only a profile that has had chats has a last view.
   if (readStored(context.storage, 'lastView')) ui.loadFaces();
   void boot(context, conversations.chatState, {
     ...sharing.bootPorts,
@@ -130,7 +130,7 @@ function enterForTheFirstTime(context: PageContext): void {
   workspaces.loadWorkspaces();
   workspaces.rebaseWsFolders(context);
   const { activeWsId } = workspaces.workspaceState;
-  // Before anything of their folders is used.
+  // This comes before anything of their folders is used.
   workspaces.newcomers.meet();
   workspaces.linkWorkspaceFolders();
   void loops.loadLoops();

@@ -22,7 +22,7 @@ const impatient: MainStep<unknown> = ({ waits }) => {
   Object.assign(waits.shell, { heartbeat: 200, unresponsive: 1_000 });
 };
 
-/** Before a page that works is looked at: on a busy machine it may be slow. */
+/** Gives a page that works more time: on a busy machine it may be slow. */
 const patient: MainStep<unknown> = ({ waits }) => {
   Object.assign(waits.app, { beforeProbe: 600_000, probeAnswer: 60_000 });
 };

@@ -55,10 +55,10 @@ function waitingIn({ profile }: World): string[] {
 interface Lives {
   /** The act that dies, and the one of the next start. */
   acts: [string, string];
-  /** Of the first agent. */
+  /** What the first agent does. */
   steps?: Step[];
   chat?: Partial<Conversation>;
-  /** Only at every n-th change. */
+  /** Dies only at every n-th change. */
   every?: number;
   check(left: {
     done: string[];

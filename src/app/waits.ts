@@ -6,7 +6,7 @@ export const waits = {
   beforeProbe: 5_000,
   probeAnswer: 10_000,
   afterProcessLoss: 1_500,
-  /** The engine looks after its page by itself, and is given the time to. */
+  /** How long an engine's page may hang: the engine looks after it by itself, and is given the time to. */
   enginePageHung: 80_000,
   /** How long a quit waits for the stores' last writes. */
   storesAtQuit: 30_000,

@@ -31,7 +31,10 @@ export interface AgentWork {
   ownersMac: OwnersMac;
 }
 
-/** They need each other: a sign-in starts a CLI, and a CLI runs on an account and under a turn's instructions. */
+/**
+ * Makes accounts, agents and turns together, for they need each other: a sign-in starts a CLI, and a CLI runs on an
+ * account and under a turn's instructions.
+ */
 export function createAgentWork(
   context: MainContext,
   { secrets, chats, vault, workspacePurge }: Stores,

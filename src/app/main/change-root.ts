@@ -7,7 +7,7 @@ export interface ChangeRootPorts {
   root: RootPorts;
 }
 
-/** Told before the choice: what was open looks lost in an empty folder. */
+/** Tells what the choice will bring. In an empty folder, all that was open looks lost. */
 function consequences(): string {
   const atWork = liveReqs().length > 0 ? ' y detiene a los agentes que están trabajando' : '';
   return `${APP_NAME} se reinicia con la carpeta que elijas${atWork}. Tus espacios, chats y tarjetas de ahora se quedan en ${dataRoot.zuvRootPath}: para volver a ellos, elige otra vez esa carpeta.`;

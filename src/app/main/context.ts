@@ -20,21 +20,21 @@ export interface Frame {
   newPanelAccel: string;
   /** Settles `pageLoaded`. */
   tellLoaded(): void;
-  /** What an agent finds in the user's home. The first to ask begins it, and nobody waits long. */
+  /** Prepares what an agent finds in the user's home. The first to ask begins it, and nobody waits long. */
   prepareAgents(): Promise<unknown>;
-  /** The page asks for project links as it boots, and waits for none. */
+  /** Settles once project links may be made. The page asks for them as it boots, and waits for none. */
   linksAllowed?: Promise<void>;
-  /** In web mode. */
+  /** The ledger of agents' runs. Only in web mode. */
   executions?: Executions;
-  /** There once browsers are served. */
+  /** What takes the desktop's place. It is there once browsers are served. */
   desk?: WebDesk;
   /** The server is about to begin anew: no agent starts any more. */
   isFrozen: boolean;
   /** Ends the agents and lets the stores write, for an end without a page. */
   endWork(): Promise<void>;
-  /** On a Mac, once the engine starts. */
+  /** The local platform's web server and window. They are there on a Mac, once the engine starts. */
   localPlatform?: LocalPlatform;
-  /** Once a web server can connect. */
+  /** The line to the web server. It is there once that can connect. */
   engine?: Engine;
   /** What an engine does with files for its web server. */
   files?: Files;

@@ -12,13 +12,16 @@ const FATAL_REPORT = 'zuv-fatal-report.json';
 
 export type Runtime = Pick<NodeJS.EventEmitter, 'on'> & { report?: Partial<NodeJS.ProcessReport> };
 
-/** A write to the input of a child that has already died. */
+/** Whether a write has failed because the child that should read it has already died. */
 function isBrokenPipe(failure: unknown): boolean {
   const { code, errno } = (failure ?? {}) as NodeJS.ErrnoException;
   return code ? code === 'EPIPE' : errno === -32;
 }
 
-/** Throws when the stamp cannot be written: without it, an error at every start would relaunch for ever. */
+/**
+ * Whether the application may start again by itself, as it may once a minute. Throws when that cannot be noted: an
+ * error at every start would then relaunch for ever.
+ */
 function claimRelaunch({ services: { fs, clock }, profile }: MainContext): boolean {
   const file = join(profile, '.last-crash-relaunch');
   const stamp = readFileBounded(fs, file, 64);
@@ -56,7 +59,10 @@ export function installCrashNet(context: MainContext, runtime: Runtime, killAllR
   if (runtime.report) Object.assign(runtime.report, report);
 }
 
-/** Before Node 22.13 a fatal report lists the whole environment, keys included, and people pass such a report on. */
+/**
+ * Takes the environment out of the last fatal report. Before Node 22.13 it stands there whole, keys included, and
+ * people pass such a report on.
+ */
 export function stripFatalReport({ services: { fs }, profile }: MainContext): void {
   const file = join(profile, FATAL_REPORT);
   const read = readFileBounded(fs, file, 8 * MiB);

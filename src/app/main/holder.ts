@@ -4,10 +4,10 @@ import { attempt } from '../../base/answer.ts';
 import { APP_NAME } from '../../base/product.ts';
 import { isServerEngine, type MainContext } from '../../bridge/main/context.ts';
 
-/** There while an engine holds the profile. */
+/** The file that is there while an engine holds the profile. */
 const markOf = ({ profile }: MainContext) => join(profile, 'engine-runs');
 
-/** This process holds the profile from now on. */
+/** Notes whether an engine holds the profile from now on. */
 export function noteHolder(context: MainContext): void {
   const { fs } = context.services;
   attempt(() => {

@@ -12,13 +12,13 @@ const FULL_DISK =
   'No queda sitio en el disco. Todo lo tuyo sigue aquí, pero lo que escribas ahora puede no guardarse: libera espacio.';
 
 export interface LifecyclePorts extends UnsavedPorts {
-  /** With the time that a stop gives them. Settles when none is left. */
+  /** Ends the agents, with the time that a stop gives them. Settles when none is left. */
   endAllRuns(): Promise<void>;
   /** Resolves once every pending write of every store has been attempted. */
   flushStores(): Promise<void>;
   /** Brings up the local platform's own window. */
   showUi(): void;
-  /** A child that starts from now on is killed at once. */
+  /** Has every child killed at once that starts from now on. */
   refuseNewChildren(): void;
   /** Arranges that the update which waits, if any, is installed once this process has ended. */
   installUpdate(): Promise<void>;
@@ -33,11 +33,11 @@ export function showInterface(context: MainContext, { showUi }: Pick<LifecyclePo
   context.mainWin()?.focus();
 }
 
-/** Answers what ends all work of the main process. */
+/** Follows launches, closed windows and quits. Answers what ends all work of the main process. */
 export function installLifecycle(context: AppContext, ports: LifecyclePorts): () => Promise<void> {
   const { services, modes, shell } = context;
 
-  /** The page's last saves have been answered by now, but a store answers before it writes. */
+  /** Ends the agents, and waits for the stores: they have answered the page's last saves by now, but write later. */
   async function endWork(): Promise<void> {
     attempt(ports.refuseNewChildren);
     const ended = attemptAsync(ports.endAllRuns);
@@ -51,7 +51,7 @@ export function installLifecycle(context: AppContext, ports: LifecyclePorts): ()
 
   shell.lifecycle.on('second-launch', () =>
     attempt(() => {
-      // Its window shows nothing, and the newcomer says so itself.
+      // A server's engine has nothing to show, and the newcomer says so itself.
       if (isServerEngine(modes)) return;
       showInterface(context, ports);
       if (modes.ZUV_LOCAL) return;
@@ -85,7 +85,10 @@ export function showFullDisk({ shell }: MainContext): Promise<void> {
   return shell.dialogs.error(APP_NAME, FULL_DISK);
 }
 
-/** A process without a window would keep the single-instance lock and make every later launch show nothing. */
+/**
+ * Tells why the start has failed, and ends a process without a window: it would keep the single-instance lock and make
+ * every later launch show nothing.
+ */
 export async function handleFailedStart(
   context: MainContext,
   failure: unknown,

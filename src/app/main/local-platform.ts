@@ -6,7 +6,7 @@ import { canonicalProductText } from '../../ui/product-text.ts';
 import type { AppContext } from './context.ts';
 import { PERMISSIONS } from './window.ts';
 
-/** What the web server needs for work in its user's cloud. */
+/** Starts to give the web server what it needs for work in its user's cloud. */
 function startKeyMirror({ keyMirror, accounts, turns }: AppContext): void {
   const { ZUV_CLI_SYSTEM, MAC3_LOCAL_TXT, ZUV_DISPONIBILIDAD } = turns.texts();
   keyMirror.arranca({

@@ -31,7 +31,10 @@ export function open(given: Services) {
   return { services, runMode, storage, ...createShell({ services, profile, switches, environment, storage }) };
 }
 
-/** Only a head start: `runMain` asks for the lock and the browser again, and deals with whatever fails. */
+/**
+ * Takes the lock and starts Chromium. This is only a head start: `runMain` asks for both again, and deals with whatever
+ * fails.
+ */
 export async function startBrowserEarly({ services, runMode, shell: { lifecycle } }: Opening): Promise<void> {
   withholdVariables(services.env);
   if (!(await attemptAsync(() => lifecycle.takeSingleInstanceLock()))) return;

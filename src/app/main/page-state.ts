@@ -11,7 +11,10 @@ import { createPageStorage, storageLogOf } from '../../shell/main/index.ts';
 import { ensurePrivateFolder } from '../../web/main/private-folder.ts';
 import { openDurableMap, STATE_FILES } from '../../web/main/stores/durable-map.ts';
 
-/** Touches nothing before its first use: another process may still be at work in the profile. */
+/**
+ * Opens the page's storage as this mode keeps it. Touches nothing before the first use: another process may still be at
+ * work in the profile.
+ */
 export function openPageStorage(
   services: Pick<Services, 'fs' | 'clock' | 'platform'>,
   profile: string,
@@ -35,7 +38,7 @@ export function openPageStorage(
     if (!isThere(desktopLog)) return openMap();
     ensurePrivateFolder(fs, folder);
     for (const file of [map, mapLog].filter(isThere)) fs.renameSync(file, `${file}.older`);
-    // After a power cut they would come back, and mix with what takes their place.
+    // After a power cut the old files would come back, and mix with what takes their place.
     flushFolder(services, folder);
     // Both logs are alike, so this needs no room on the disk.
     fs.renameSync(desktopLog, mapLog);
@@ -62,7 +65,7 @@ export function openPageStorage(
   }
 
   return {
-    /** Throws for what no start may go on without. */
+    /** Whether the page waits for each change until it is on disk. Throws for what no start may go on without. */
     get isAwaited() {
       return isWeb || (wasWeb() && opened().isAwaited === true);
     },

@@ -2,7 +2,7 @@ import { noteResume, noteSuspend } from '../../agents/main/sleep.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import { syncMotionState } from './window.ts';
 
-/** The window needs a moment after waking before it knows whether it is seen. */
+/** How long the window needs after waking until it knows whether it is seen. */
 const WAKING = 250;
 
 export function followPowerEvents(context: MainContext): void {

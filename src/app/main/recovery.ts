@@ -29,7 +29,7 @@ export interface Health {
   /** Monotonic times of the recovery reloads within the budget's period. */
   recoveries: number[];
   _rendererUnresponsive: boolean;
-  /** For a user who launches the application again: a page that was given up gets another chance. */
+  /** Gives a page that was given up another chance: its user launches the application again. */
   lookAgain(): void;
 }
 
@@ -101,7 +101,7 @@ export function watchHealth(window: ShellWindow, { clock, log, dialogs, hasInter
     recover(reason, hung);
   }
 
-  /** A stuck page cannot carry out a reload in its own process. */
+  /** Ends the page's process: a stuck page cannot carry out a reload in it. */
   function crashStuckPage(): void {
     health._ownKill = true;
     try {
@@ -119,7 +119,7 @@ export function watchHealth(window: ShellWindow, { clock, log, dialogs, hasInter
       const answer = await within(clock, waits.probeAnswer, window.evaluate(INTERFACE_IS_THERE), 'silent');
       if (answer === true || !isCurrent(load)) return;
       if (answer === 'silent') {
-        // A new load is probed by itself, one that was given up hangs.
+        // A new load is looked at once it ends. One that was given up has hung.
         if (window.isLoading() && load !== givenUp) return;
         if (isLast) recover('loaded but the renderer did not answer the UI probe twice (10 s each)', true);
         else log('renderer slow to answer the UI probe (10 s), probing once more');

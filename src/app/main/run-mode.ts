@@ -13,9 +13,9 @@ export interface RunMode {
   profile: string;
   /** Data roots that the environment names, already checked. */
   rootPreset: { selfTestRoot?: string; localDevRoot?: string };
-  /** Of an engine on a server. */
+  /** Where an engine on a server meets its web server. */
   engineLink?: EngineLink;
-  /** Of the local platform. */
+  /** The key of the local platform's web server. */
   serverKey?: ServerKey;
 }
 
@@ -69,7 +69,10 @@ function selfTestPaths({ env, packaged, fs, folders }: Services): { profile: str
   return profile && root && result ? { profile, root } : undefined;
 }
 
-/** Throws, with the sentence for the user, when the start must be refused. */
+/**
+ * Tells from the environment how the application runs, and where its profile lies. Throws, with the sentence for the
+ * user, when the start must be refused.
+ */
 export function decideRunMode(services: Services): RunMode {
   const { env, platform, packaged } = services;
   const ZUV_WEB_MODE = platform === 'linux' && env.ZUV_WEB_MODE === '1';

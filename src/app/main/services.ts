@@ -16,7 +16,7 @@ function appDataFolder(home: string): string {
   return chosen && isAbsolute(chosen) ? chosen : join(home, '.config');
 }
 
-/** Nothing unless the variable holds an HTTPS address. */
+/** The address in the variable, if it is one of HTTPS. */
 function secureAddress(variable: string): URL | undefined {
   const address = attempt(() => new URL(process.env[variable] ?? ''));
   return address?.protocol === 'https:' ? address : undefined;
@@ -26,7 +26,7 @@ const addressesIn = (variable: string): string[] | undefined => process.env[vari
 
 const fromEnvironment = (variable: string) => process.env[variable]?.trim() ?? '';
 
-/** A bundle's start script names them, so that its seal covers them. */
+/** Where updates come from. A bundle's start script names it, so that the bundle's seal covers it. */
 const updateSource = (): UpdateSource => ({
   host: fromEnvironment('ZUV_UPDATE_HOST'),
   key: fromEnvironment('ZUV_UPDATE_KEY'),
@@ -36,7 +36,7 @@ const updateSource = (): UpdateSource => ({
   agentLabel: fromEnvironment('ZUV_UPDATER_LABEL'),
 });
 
-/** Built into the resources of a macOS bundle, in a folder of its own. */
+/** Whether the application was built into the resources of a macOS bundle, in a folder of its own. */
 const isInBundle = (application: string) =>
   process.platform === 'darwin' && application.split(sep).slice(-4, -1).join('/').endsWith('.app/Contents/Resources');
 

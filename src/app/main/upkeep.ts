@@ -11,7 +11,9 @@ import { stripFatalReport } from './crash-net.ts';
 
 const tryAll = (steps: (() => unknown)[]) => steps.forEach((step) => void attemptAsync(step));
 
-/** The first line comes before the page can hear it, and the download that it tells of takes the longest. */
+/**
+ * Prepares the agents' programs, and tells the page how far that is. A page that loads later hears the last line again.
+ */
 async function warmRuntime(context: AppContext): Promise<void> {
   let last = '';
   function tell(line: string): void {
@@ -23,8 +25,8 @@ async function warmRuntime(context: AppContext): Promise<void> {
 }
 
 /**
- * Skills and project links. Whoever asks first begins it: an agent that starts without them would lack them for a whole
- * turn.
+ * Answers what prepares skills and project links. Whoever asks first begins it: an agent that starts without them would
+ * lack them for a whole turn.
  */
 function preparation(context: AppContext, root: string): () => Promise<unknown> {
   let begun: Promise<unknown> | undefined;
@@ -58,7 +60,7 @@ export function doUpkeep(context: AppContext, root: string, clisLocated: Promise
     accounts.codexHome.writeCodexConfigModel,
     () => fs.rmSync(turnsFolder(profile), { recursive: true, force: true }),
     agents.continuation.codexThreads.carga,
-    // There the page's list of skills follows from it.
+    // On a local platform, the page's list of skills follows from this.
     () => modes.ZUV_LOCAL && frame.prepareAgents(),
     () => modes.ZUV_LOCAL || workspaces.recoverOrphanedData(context),
     stores.secrets.migrateCryptoStores,

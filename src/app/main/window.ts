@@ -24,7 +24,7 @@ export type PageFiles = Pick<WindowOptions, 'page' | 'bridgeScript'>;
 
 export interface WindowPorts {
   relayPage(): PageFiles;
-  /** Rebuilds the application menu when it is done. */
+  /** Asks who is signed in, and then rebuilds the application menu. */
   refreshAuthInfo(): Promise<void>;
 }
 
@@ -53,7 +53,7 @@ export function createWindow(context: AppContext, ports: WindowPorts): ShellWind
     hungAfter: modes.ZUV_ENGINE_RELAY ? waits.enginePageHung : undefined,
   });
   frame.mainWin = window;
-  // There a new page means a new start of the server, with all its agents, so a slow one is left alone.
+  // On a server a new page means a new start, with all its agents, so a slow page is left alone.
   if (!modes.ZUV_WEB_MODE && !isServerEngine(modes)) {
     frame.health = watchHealth(window, {
       clock: context.services.clock,

@@ -16,7 +16,7 @@ export interface BootPorts {
   board(): Pick<BoardDocument, 'purgadas' | 'tombstones'>;
   kbAplicaPurga(ids: string[]): void;
   applyPurgeReport(report: PurgeReport): void;
-  /** What is still at work from before, so that each chat finds its agent again. */
+  /** Asks what is still at work from before, so that each chat finds its agent again. */
   loadLeftTurns(): Promise<void>;
   showChat(): void;
   renderLoginForm(): void;
@@ -48,7 +48,7 @@ async function loadIndex({ api }: BootContext, state: IndexState, ports: BootPor
   if (store) await attemptAsync(ports.restableceModelosDeAgentes);
 }
 
-/** A card that is in the trash again right now keeps its two days. */
+/** Empties what chats still show of purged cards. One that is in the trash again right now keeps its two days. */
 function emptyPurgedCards(clock: Clock, ports: BootPorts): void {
   const { purgadas, tombstones } = ports.board();
   const isInTrash = (deletedAt = Number.NaN) => Number.isFinite(deletedAt) && clock.now() - deletedAt < TRASH_TTL_MS;
@@ -68,7 +68,7 @@ async function isSignedIn({ api }: BootContext): Promise<boolean> {
   return Boolean(info?.claude?.loggedIn || info?.codex?.loggedIn);
 }
 
-/** Where nothing can be shared, nothing is looked for. */
+/** Looks for what others share, now and then, if anything can be shared at all. */
 async function watchInboxes({ api, clock }: BootContext, ports: BootPorts): Promise<void> {
   const service = await attemptAsync(() => api.shareService());
   if (service?.missing) return;
