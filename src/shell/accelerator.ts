@@ -3,7 +3,7 @@ export interface Accelerator {
   alt: boolean;
   shift: boolean;
   meta: boolean;
-  /** As `KeyboardEvent.key` names it, in lower case. */
+  /** The key's name in `KeyboardEvent.key`, in lower case. */
   key: string;
 }
 
@@ -53,7 +53,7 @@ function keyOf(word: string): string | undefined {
   return named?.[0] ?? ([...word].length === 1 || FUNCTION_KEY.test(word) ? word : undefined);
 }
 
-/** Undefined for a text that names no key, or a key that typing needs. */
+/** Reads a menu's keys, such as "CmdOrCtrl+T". Undefined for a text that names no key, or a key that typing needs. */
 export function parseAccelerator(text: string, mac: boolean): Accelerator | undefined {
   const words = text.toLowerCase().split(/\+(?!$)/);
   const key = keyOf(words.pop() ?? '');

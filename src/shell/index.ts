@@ -11,7 +11,7 @@ export const OLDEST_CHROMIUM = 140;
 export interface LifecycleEvents {
   'second-launch': undefined;
   activate: undefined;
-  /** Not during a quit. */
+  /** The last window has closed. Not told during a quit. */
   'all-windows-closed': undefined;
   /** There can be no window: one sentence for the user that says why. */
   'browser-failed': string;
@@ -46,7 +46,7 @@ export interface Windows {
    * may open more windows.
    */
   openSite(options: SiteOptions): SiteWindow;
-  /** Of those that `create` has made. */
+  /** How many windows of `create` are open. */
   count(): number;
 }
 

@@ -3,7 +3,7 @@ import type { Accelerator } from './accelerator.ts';
 import type { FolderLanguage } from './folder-texts.ts';
 
 export interface ItemView {
-  /** Its path of labels: the same item has the same id in a rebuilt menu, and no other item gets it. */
+  /** The item's path of labels: the same item has the same id in a rebuilt menu, and no other item gets it. */
   id: string;
   label: string;
   enabled: boolean;
@@ -36,7 +36,7 @@ export interface FolderListing {
   folders: string[];
   /** Why the last step failed, or the listed folder will not do, or that the list was cut. */
   note: string;
-  /** The listed folder will not do. A new one in it may, unless it lies elsewhere altogether. */
+  /** Set when the listed folder will not do. A new one in it may, unless it lies elsewhere altogether. */
   refused?: 'itself' | 'altogether';
   /** The free name of a new folder, offered in place of the listed one, which cannot be chosen. */
   offer?: string;
@@ -87,7 +87,7 @@ export type Listen<All extends { surface: string }> = <Name extends All['surface
   listener: (message: Extract<All, { surface: Name }>) => void,
 ) => void;
 
-/** The line also carries the window's other business, which passes by. */
+/** Hears the messages of the surfaces alone: the line also carries the window's other business. */
 export function listenOn<All extends { surface: string }>(line: {
   onMessage(listener: (message: unknown) => void): void;
 }): Listen<All> {
@@ -104,7 +104,10 @@ export const TOOLS = 'surfaceTools';
 export interface PageTools {
   /** False when the browser shows no notifications. */
   notify(id: number, title: string, body: string): boolean;
-  /** True when the document lacks the focus; the page then hears nothing of focus until `returnFocus`. */
+  /**
+   * Has a document without the focus pretend to have it. True when it does so; the page then hears nothing of focus
+   * until `returnFocus`.
+   */
   borrowFocus(): boolean;
   returnFocus(): void;
   /** Holds the clipboard's bytes of that type and answers their number; null when it has none. */
@@ -112,7 +115,7 @@ export interface PageTools {
   takePiece(start: number, end: number): string;
   addPiece(start: number, base64: string): void;
   writeClipboard(type: string): Promise<void>;
-  /** False when a paste would not come past the shell. */
+  /** Whether a paste can be caught: false when it would not come past the shell. */
   canCatchPaste(): boolean;
   /** The text of that flavour in the paste that was caught. */
   caughtText(type: string): string;
@@ -120,7 +123,7 @@ export interface PageTools {
 }
 
 /**
- * Edit commands reach the browser only on a key press. These two keys, which keyboards do not have, carry them: one for
- * commands meant for the page, one for a paste that the shell catches to see what the clipboard holds.
+ * The keys that carry edit commands, which reach the browser only on a key press. Keyboards do not have these two: one
+ * is for commands meant for the page, one for a paste that the shell catches to see what the clipboard holds.
  */
 export const CARRIER_KEYS = { edit: 'Execute', catchPaste: 'Props' };

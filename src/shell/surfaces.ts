@@ -53,17 +53,17 @@ export interface FolderOptions {
   newFolder?: string;
   /** Only a folder below this one will do. `reason` says so wherever the user looks for another. */
   within?: { folder: string; reason: string };
-  /** Of the question; Spanish when absent. */
+  /** The question's language; Spanish when absent. */
   language?: FolderLanguage;
 }
 
-/** Dialogs also work before any window exists. */
+/** Asks the user. Dialogs also work before any window exists. */
 export interface Dialogs {
-  /** The index of the chosen button. */
+  /** Asks for a button. Answers its index. */
   message(options: MessageOptions): Promise<number>;
-  /** Resolves when it was dismissed. Without a display it goes to the log. */
+  /** Tells of an error. Resolves when it was dismissed. Without a display it goes to the log. */
   error(title: string, message: string): Promise<void>;
-  /** One folder, existing or newly made; null when cancelled or when there is no display. */
+  /** Asks for one folder, existing or newly made. Null when cancelled or when there is no display. */
   pickFolder(options: FolderOptions): Promise<string | null>;
 }
 
@@ -71,7 +71,7 @@ export interface Clipboard {
   readText(): Promise<string>;
   writeText(text: string): Promise<void>;
   readPng(): Promise<Uint8Array | null>;
-  /** Takes any format that Chromium decodes, and puts it there as a PNG. */
+  /** Puts an image there as a PNG. It may have any format that Chromium decodes. */
   writePng(png: Uint8Array): Promise<void>;
   /** The text of a named flavour such as "text/uri-list"; empty when the clipboard has none. */
   readFlavour(name: string): Promise<string>;
@@ -83,7 +83,7 @@ export interface Tray {
   animate(pngs: Uint8Array[], pause: number): void;
   /** Has them drawn before they are first shown. */
   prepare(pngs: Uint8Array[]): void;
-  /** An urgent one is red. */
+  /** Sets the text beside the image. An urgent one is red. */
   setTitle(title: string, urgent?: boolean): void;
   setTooltip(tooltip: string): void;
   setMenu(items: MenuItem[]): void;
@@ -95,7 +95,7 @@ export interface Trays {
 }
 
 export interface Notifications {
-  /** False when it could not be shown. Never rejects. */
+  /** Shows a notification. False when it could not be shown. Never rejects. */
   show(notification: { title: string; body: string; onClick?: () => void }): Promise<boolean>;
 }
 
@@ -110,8 +110,8 @@ export interface Opener {
   openPath(path: string): Promise<string>;
   /** Opens a file in the text editor, whatever its kind. Answers an error text, empty on success. */
   openText(path: string): Promise<string>;
-  /** Rejects when no browser could be started. */
+  /** Opens an address in the user's browser. Rejects when none could be started. */
   openExternal(address: string): Promise<void>;
-  /** Answers an error text, empty on success. */
+  /** Shows a file or folder in the folder that holds it. Answers an error text, empty on success. */
   showInFolder(path: string): Promise<string>;
 }

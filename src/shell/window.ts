@@ -1,4 +1,6 @@
-/** Dispatched on the page's `window` before it closes. Its listeners have time and may make blocking calls of any size. */
+/**
+ * The event on the page's `window` before it closes. Its listeners have time and may make blocking calls of any size.
+ */
 export const SAVE_EVENT = 'shell:save';
 
 /** The events of a window after which the page that it showed is no more. */
@@ -45,7 +47,7 @@ export interface PageTransport {
   listen(channel: string, listener: (value: unknown) => void): void;
 }
 
-/** A window never leaves its document and opens no other window. */
+/** How a window is made. It never leaves its document and opens no other window. */
 export interface WindowOptions {
   /** Absolute path of the document. */
   page: string;
@@ -55,7 +57,7 @@ export interface WindowOptions {
   receiver: MessageReceiver;
   title: string;
   backgroundColor: string;
-  /** Granted to file addresses only; every other permission is refused. */
+  /** What the page may do. Granted to file addresses only; every other permission is refused. */
   permissions: readonly Permission[];
   /** False keeps timers and frames running while nobody sees the window. */
   backgroundThrottling: boolean;
@@ -72,13 +74,16 @@ export interface SiteOptions {
   /** Its first address. The site is all that lies at the same origin. */
   url: string;
   backgroundColor: string;
-  /** Granted to this origin. */
+  /** What the site may do. Granted to its origin alone. */
   permissions: readonly Permission[];
-  /** Asked at each request to the site. While it is false, none leaves the browser. */
+  /** Whether the server is there. Asked at each request to the site; while it is false, none leaves the browser. */
   isServed(): boolean;
-  /** The document that the window shows meanwhile, in HTML. */
+  /** The document that the window shows while it is not, in HTML. */
   whileAbsent: string;
-  /** Goes with what the window's own page asks of the site. No frame in it and no other window can send it. */
+  /**
+   * A header that goes with what the window's own page asks of the site. No frame in it and no other window can send
+   * it.
+   */
   header: { name: string; value: string };
   /** Gets the web and mail addresses elsewhere to which a link leads. The window stays where it is. */
   openElsewhere(url: string): void;
@@ -121,18 +126,21 @@ export interface ShellWindow {
   on<E extends keyof WindowEvents>(event: E, listener: (value: WindowEvents[E]) => void): void;
   /** Sends an event to the page's listeners. Lost while there is no page. */
   send(channel: string, value?: unknown): void;
-  /** The expression's value, awaited. Rejects when it throws or the document goes; stays pending while the page hangs. */
+  /**
+   * Evaluates an expression in the page and awaits its value. Rejects when it throws or the document goes; stays
+   * pending while the page hangs.
+   */
   evaluate(expression: string, world?: 'main' | 'isolated'): Promise<unknown>;
-  /** Also brings a minimized window back. */
+  /** Shows the window, also a minimized one. */
   show(): void;
   hide(): void;
   focus(): void;
   maximize(): void;
-  /** The page is laid out in this size from now on, whatever that of the window. */
+  /** Has the page laid out in this size from now on, whatever that of the window. */
   setContentSize(size: { width: number; height: number }): void;
-  /** Styles that the present document neither sees among its own nor can take away. */
+  /** Adds styles that the present document neither sees among its own nor can take away. */
   addStyles(css: string): Promise<void>;
-  /** Also works after a crash of the page or of the whole browser. */
+  /** Loads the page anew, also after a crash of it or of the whole browser. */
   reload(): void;
   /** Ends the page's process at once, even in an endless loop. `process-gone` follows. */
   crash(): void;

@@ -7,15 +7,16 @@ export const ANSWER_ADDRESS = 'https://shell.invalid/answer';
 /** The global under which the bridge script finds its `Slot`, until it has run. */
 export const SLOT = '__shellSlot';
 
-/** Keys and values of page storage together, in characters. */
+/** The most that page storage holds: keys and values together, in characters. */
 export const STORAGE_LIMIT = 16 * 2 ** 20;
 
 /** The longest piece of an answer to a blocking call, in characters. */
 export const ANSWER_PIECE = 65_536;
 
 /**
- * Every piece that a page posts is its document's secret, one of these, and data, which is base64 for `blobData`,
- * `more` and `endOfRun`. A piece of an answer is `more` or `last`, and text.
+ * The signs by which the main process tells the pieces apart that a page posts. Each piece is its document's secret,
+ * one of these, and data, which is base64 for `blobData`, `more` and `endOfRun`. A piece of an answer is `more` or
+ * `last`, and text.
  */
 export const Mark = {
   hello: 'h',
@@ -27,7 +28,7 @@ export const Mark = {
   last: '=',
 } as const;
 
-/** `shell` requests are for the shell itself, and their channel is a `ShellChannel`. */
+/** A request of the page. One to `shell` is for the shell itself, and its channel is a `ShellChannel`. */
 export type Request = [
   kind: 'invoke' | 'send' | 'call-by-worker' | 'call-by-address',
   to: 'application' | 'shell',

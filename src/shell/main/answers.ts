@@ -12,7 +12,10 @@ function* piecesOf(text: string): Generator<string> {
   }
 }
 
-/** False when the worker could not be reached to the end. `taken` runs for every piece that it is done with. */
+/**
+ * Hands an answer to a blocked page, piece by piece. False when its worker could not be reached to the end. `taken`
+ * runs for every piece that the worker is done with.
+ */
 export async function answerByWorker(worker: Session, call: number, answer: string, taken: () => void) {
   const underWay: Promise<unknown>[] = [];
   for (const piece of piecesOf(answer)) {

@@ -15,7 +15,7 @@ export interface Target {
   id: string;
   page: Session;
   browser: Session;
-  /** The last means: every window is lost with it. */
+  /** Ends the whole browser. This is the last means: every window is lost with it. */
   killBrowser(): void;
 }
 
@@ -33,7 +33,7 @@ export type Tenant = Site & {
 export interface Browser {
   start(): void;
   open(tenant: Tenant): void;
-  /** Neither this nor `kill` tells the tenants, and no browser starts afterwards. */
+  /** Ends the browser. Neither this nor `kill` tells the tenants, and no browser starts afterwards. */
   close(): Promise<void>;
   kill(): void;
 }
@@ -54,9 +54,11 @@ interface Attached {
 /** Starts Chromium when it is first needed, and again after it has died. */
 export function createBrowser({ services, profile, switches, environment, onFailure }: BrowserOptions): Browser {
   const tenants = new Map<string, Tenant>();
-  /** By origin. */
+  /** The permissions that each origin has. */
   const granted = new Map<string, Set<Permission>>();
-  /** Windows open one at a time: nothing but its turn tells whose a new window is. */
+  /**
+   * Those whose windows are still to open. They open one at a time: nothing but its turn tells whose a new window is.
+   */
   const queue: Tenant[] = [];
   let stopWaiting: (() => void) | undefined;
   let running: BrowserProcess | undefined;

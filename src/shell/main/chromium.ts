@@ -46,7 +46,7 @@ export function versionComplaint(path: string, description: string): string | un
   return `${APP_NAME} needs Chromium ${OLDEST_CHROMIUM} or newer, but ${path} is version ${version}: update it or set ZUV_BROWSER to a newer one.`;
 }
 
-/** For set-up: it runs the browser once to learn its version. */
+/** Finds a browser that can be used, for set-up. Runs it once to learn its version. */
 export function findChromium(env: Environment): Answer<{ path: string }> {
   const found = locateChromium(nodeFs, env);
   if (!found.ok) return found;

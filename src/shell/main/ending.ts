@@ -21,7 +21,10 @@ async function finishes(clock: Clock, messages: Messages, work: Promise<unknown>
   }
 }
 
-/** The same, but a script that stands in the way is stopped, so that the work still gets its turn. */
+/**
+ * Whether the page finishes `work` at all: a script that stands in the way is stopped, so that the work still gets its
+ * turn.
+ */
 export async function finishesSomehow(clock: Clock, { page }: Target, messages: Messages, work: Promise<unknown>) {
   if (await finishes(clock, messages, work)) return true;
   page.tell('Runtime.terminateExecution');

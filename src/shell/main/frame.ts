@@ -6,7 +6,7 @@ export interface Size {
 }
 
 export interface Looks {
-  /** As #rrggbb. */
+  /** A colour such as #rrggbb. */
   backgroundColor: string;
   appear: 'maximized' | 'hidden' | Size;
   backgroundThrottling: boolean;
@@ -22,7 +22,7 @@ export interface Frame {
   focus(): void;
   maximize(): void;
   setContentSize(size: Size): void;
-  /** False after `hide`, until `show` or until the user brings it back. */
+  /** Whether the window is on the desktop. After `hide` it is not, until `show` or until the user brings it back. */
   isShown(): boolean;
   seenAgain(): void;
 }
@@ -32,7 +32,7 @@ function colourOf(hex: string) {
   return { r, g, b };
 }
 
-/** Chromium cannot take a window off the desktop, so a hidden one is a minimized one. */
+/** Keeps a window's state on the desktop. Chromium cannot take a window off it, so a hidden one is a minimized one. */
 export function createFrame({ appear, backgroundColor, backgroundThrottling }: Looks): Frame {
   let target: Target | undefined;
   let contentSize: Size | undefined;

@@ -4,16 +4,18 @@ import { waits } from './waits.ts';
 export interface Patient {
   /** Settles when the page's thread is free. */
   ping(): Promise<unknown>;
-  /** A page that waits for the main process is silent through no fault of its own. */
+  /** Whether the page waits for the main process, and so is silent through no fault of its own. */
   isExcused(): boolean;
   unresponsive(): void;
   responsive(): void;
-  /** From `unresponsive` to `hung`, when it is not the usual time. */
+  /** How long after `unresponsive` the page counts as hung, when it is not the usual time. */
   hungAfter?: number;
   hung(): void;
 }
 
-/** Chromium's own watch for hung pages is off while a debugger is attached. */
+/**
+ * Asks the page now and then whether it lives: Chromium's own watch for hung pages is off while a debugger is attached.
+ */
 export function startHeartbeat(clock: Clock, patient: Patient): Cancel {
   let stopped = false;
   let cancel = clock.after(waits.heartbeat, beat);

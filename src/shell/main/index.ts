@@ -30,7 +30,7 @@ export interface ShellOptions {
   storage: PageStorage;
 }
 
-/** Starts nothing. */
+/** Puts the shell together, and starts nothing. */
 export function createShell({ services, profile, switches, environment, storage }: ShellOptions): {
   shell: Shell;
   control: SurfaceControl;

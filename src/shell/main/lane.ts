@@ -19,7 +19,7 @@ export const laneFolderOf = (profile: string) => join(browserFolderOf(profile), 
 const isLarge = ({ text, blobs }: Encoded) =>
   blobs.reduce((size, blob) => size + blob.length, text.length) > LARGEST_BY_PIPE;
 
-/** In slices: the messages of a long chat would hold the loop for a third of a second. */
+/** Encodes a long list in slices: the messages of a long chat would hold the loop for a third of a second. */
 async function encodeListReply(id: number, list: unknown[]): Promise<Encoded> {
   const blobs: Uint8Array[] = [];
   const slices: string[] = [];
@@ -77,7 +77,10 @@ export function createLane(fs: FileSystem, profile: string, world: World): (deli
     }
   }
 
-  /** A full disk must not cost the page its message, nor leave its promise pending. */
+  /**
+   * Sends a large value by the pipe after all. A full disk must not cost the page its message, nor leave its promise
+   * pending.
+   */
   async function withoutFile(encoded: Encoded, replyTo: number | undefined): Promise<void> {
     try {
       await world.call('receive', toLines(encoded));

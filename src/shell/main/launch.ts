@@ -10,14 +10,14 @@ import { clearSingleton, endStrayBrowser } from './singleton.ts';
 import { allSwitches, browserFolderOf } from './switches.ts';
 import { waits } from './waits.ts';
 
-/** Chromium puts a socket two levels below its temporary folder, and a socket's path is short. */
+/** In bytes. Chromium puts a socket two levels below its temporary folder, and a socket's path is short. */
 const LONGEST_TEMP_FOLDER = 55;
 
 export interface BrowserProcess {
   session: Session;
   /** Rejects with one sentence for the user when this browser cannot serve. */
   started: Promise<void>;
-  /** With the exit code, unless a signal ended it. */
+  /** Settles with the exit code, which a browser that a signal has ended lacks. */
   ended: Promise<number | undefined>;
   kill(): void;
 }
@@ -28,7 +28,10 @@ function browserEnvironment(env: Environment): Environment {
   return { GTK_THEME: 'Adwaita:dark', ...env, ...(tooLong && { TMPDIR: '/tmp' }) };
 }
 
-/** No switch turns printing off, and its preview covers and blocks the page. Chromium keeps what it finds here. */
+/**
+ * Writes Chromium's first preferences, which it then keeps. No switch turns printing off, and its preview covers and
+ * blocks the page.
+ */
 function seedPreferences(fs: FileSystem, folder: string): void {
   fs.mkdirSync(join(folder, 'Default'), { recursive: true, mode: 0o700 });
   const preferences = JSON.stringify({ printing: { enabled: false } });
@@ -42,7 +45,7 @@ function lastWords(output: string): string | undefined {
   return telling?.replace(/^\[.*?\] /, '').replace(/\.?\s*$/, '');
 }
 
-/** Throws one sentence for the user when there is no browser. */
+/** Starts Chromium. Throws one sentence for the user when there is no browser. */
 export function launch(
   services: Services,
   profile: string,

@@ -8,10 +8,16 @@ import { takeLock } from './lock.ts';
 import { lacksDisplay } from './switches.ts';
 
 const SIGNALS = ['SIGINT', 'SIGTERM', 'SIGQUIT'] as const;
-/** Also when its terminal closes: nobody could end it by a window, and it would hold the place of one that has some. */
+/**
+ * The signals that end an application without a window. The last one comes when its terminal closes: nobody could end
+ * it by a window, and it would hold the place of one that has some.
+ */
 const SIGNALS_WHEN_HIDDEN = [...SIGNALS, 'SIGHUP'] as const;
 
-/** The read ends when this process does, which holds the other end. */
+/**
+ * A shell script that runs a command once this process has ended: until then this holds the other end of what the
+ * script reads.
+ */
 const AFTER_MY_END = 'read -r _ <&3; exec "$@" 3<&-';
 
 export interface LifecycleOptions {
@@ -25,7 +31,7 @@ export interface LifecycleOptions {
 
 export interface ShellLifecycle {
   lifecycle: Lifecycle;
-  /** From now on there is something to clear away: signals quit, and no end leaves a browser behind. */
+  /** Notes that there is something to clear away: from now on signals quit, and no end leaves a browser behind. */
   engage(): void;
   isQuitting(): boolean;
 }

@@ -10,7 +10,7 @@ import { waits } from './waits.ts';
 const LONGEST_SOCKET_PATH = 100;
 
 export interface LockHolder {
-  /** False while it is quitting: the newcomer then waits for its end and takes its place. */
+  /** Whether the application lives on. While it is quitting, a newcomer waits for its end and takes its place. */
   welcomes(): boolean;
   onSecondLaunch(): void;
 }

@@ -70,7 +70,7 @@ export function createMessages({ fs, profile, storage, receiver, sender }: Messa
     return receiver?.[kind === 'invoke' || kind === 'send' ? kind : 'call']({ channel, args, sender: sender() });
   }
 
-  /** A result that cannot be encoded is a failure too. */
+  /** Answers a request with the outcome of `pack`. A result that cannot be encoded is a failure, too. */
   async function settle<Packed>(request: Request, pack: (outcome: Outcome) => Packed): Promise<Packed> {
     try {
       const result = handle(request);

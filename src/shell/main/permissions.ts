@@ -12,7 +12,7 @@ const IN_THE_PROTOCOL: Record<Permission, string[]> = {
   pointerLock: [],
 };
 
-/** A grant refuses, without a question, all that it does not name. */
+/** Grants each origin its permissions. A grant refuses, without a question, all that it does not name. */
 export function grantOnly(browser: Session, granted: ReadonlyMap<string, Iterable<Permission>>): void {
   browser.tell('Browser.grantPermissions', { permissions: [] });
   for (const [origin, allowed] of granted) {

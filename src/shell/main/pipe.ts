@@ -10,7 +10,7 @@ const LONGEST_IN_REQUEST = 2 ** 20;
 /** The browser itself, a page or a worker, as the debugging protocol shows it. */
 export interface Session {
   send<Result = unknown>(method: string, params?: object): Promise<Result>;
-  /** For a command whose failure only means that its target is gone. */
+  /** Sends a command whose failure only means that its target is gone. */
   tell(method: string, params?: object): void;
   on<Params>(event: string, listener: (params: Params) => void): void;
   /** The session of a target that this one attached. */
@@ -43,7 +43,7 @@ export function createPipe(toBrowser: Writable, fromBrowser: Readable): Pipe {
   let lastId = 0;
   let unfinished: Buffer[] = [];
   let shorten: ((piece: Buffer) => Buffer) | undefined;
-  /** Of a message, too little to tell whether it is a request. */
+  /** The first bytes of a message, too few to tell whether it is a request. */
   let beginning = Buffer.alloc(0);
 
   function end(sessionId: string | undefined): void {
@@ -106,7 +106,7 @@ export function createPipe(toBrowser: Writable, fromBrowser: Readable): Pipe {
       beginning = piece;
       return;
     }
-    // It holds all that a page sends to its server, and a whole file would be too long for a string.
+    // A request holds all that a page sends to its server, and a whole file would be too long for a string.
     if (unfinished.length === 0) shorten = piece.indexOf(REQUEST) === 0 ? createSieve(LONGEST_IN_REQUEST) : undefined;
     unfinished.push(shorten?.(piece) ?? piece);
   });

@@ -8,14 +8,17 @@ interface Seen {
 }
 
 export interface Presence {
-  /** What the page says of itself. One that is never throttled always says that it is seen. */
+  /** Takes what the page says of itself. One that is never throttled always says that it is seen. */
   report(seen: Seen): void;
   update(): void;
   isVisible(): boolean;
   isFocused(): boolean;
 }
 
-/** The protocol has no events for a window's visibility and focus, so they are told from the page's. */
+/**
+ * Tells when a window is shown, hidden, focused or left. The protocol has no events for that, so they come from the
+ * page's own.
+ */
 export function createPresence(frame: Frame, events: Emitter<WindowEvents>): Presence {
   let page: Seen | undefined;
   let told: Seen = { visible: false, focused: false };

@@ -33,7 +33,7 @@ export type Site = Served | Remote;
 
 export type Verdict =
   | { refusal: 'Aborted' | 'ConnectionRefused' }
-  /** In the answer's place. Nobody is asked. */
+  /** The window shows this document, and nobody is asked. */
   | { document: string }
   | { headers?: Record<string, string> };
 

@@ -3,9 +3,9 @@ const [QUOTE, BACKSLASH, UNICODE] = Buffer.from('"\\u');
 /** Cuts the texts of a JSON message, which comes in pieces, to so many bytes each. */
 export function createSieve(longest: number): (piece: Buffer) => Buffer {
   let inText = false;
-  /** Of the text under way. */
+  /** How much of the present text has come. */
   let length = 0;
-  /** What is still to come of `\n` or `\u00e9`, which no cut may part. */
+  /** How much is still to come of `\n` or `\u00e9`, which no cut may part. */
   let ofEscape = 0;
 
   return (piece) => {

@@ -19,7 +19,9 @@ export function handOver(fs: FileSystem, folder: string, switches: string[]): Pr
   });
 }
 
-/** A browser that outlived its application is on its way out, and would take the next one's socket with it. */
+/**
+ * Kills a browser that outlived its application: it is on its way out, and would take the next one's socket with it.
+ */
 export function endStrayBrowser(fs: FileSystem, folder: string): void {
   attempt(() => {
     const pid = Number(/-(\d+)$/.exec(fs.readlinkSync(join(folder, LOCK)))?.[1]);
@@ -28,7 +30,10 @@ export function endStrayBrowser(fs: FileSystem, folder: string): void {
   });
 }
 
-/** What a killed browser leaves. A lock from before the machine was renamed would stop the next one with a question. */
+/**
+ * Clears away what a killed browser leaves. A lock from before the machine was renamed would stop the next one with a
+ * question.
+ */
 export function clearSingleton(fs: FileSystem, folder: string): void {
   attempt(() => {
     const socket = fs.readlinkSync(join(folder, SOCKET));

@@ -12,11 +12,11 @@ const LEADS_OUT = /^(https?|mailto):/i;
 export interface SiteSurroundings {
   clock: Clock;
   browser: Browser;
-  /** For a link of the site to itself that wants a window. */
+  /** Opens another window, for a link of the site to itself that wants one. */
   openBeside(url: string): void;
 }
 
-/** `isFirst`: it is the application's own window, whose page may show its header. */
+/** Opens a window that shows a site. `isFirst`: it is the application's own window, whose page may show its header. */
 export function openSiteWindow(
   { clock, browser, openBeside }: SiteSurroundings,
   options: SiteOptions & { isFirst: boolean },
@@ -27,7 +27,7 @@ export function openSiteWindow(
   let target: Target | undefined;
   let state: 'open' | 'crashed' | 'destroyed' = 'open';
   let hasArrived = false;
-  /** The page that asks is the site's, or the window has none yet. */
+  /** Whether the page that asks is the site's, or the window has none yet. */
   let isHome = true;
   let tellClosed = () => {};
   const closed = new Promise<void>((resolve) => {
@@ -57,7 +57,10 @@ export function openSiteWindow(
     return { refusal: 'Aborted' };
   }
 
-  /** The windows themselves that a page or a frame in it opens are closed by the browser's keeper. */
+  /**
+   * Follows the links that want a window, from the page or a frame in it. The browser's keeper closes the windows that
+   * these open by themselves.
+   */
   function followLinks(page: Session): void {
     const follow = (link: { url: string }) => (isLocal(link.url) ? openBeside(link.url) : leadOut(link.url));
     page.on('Page.windowOpen', follow);

@@ -9,7 +9,7 @@ import { waits } from './waits.ts';
 
 const SLACK = 2 ** 20;
 
-/** For the desktop: a log with one change a line, rewritten when most of it is out of date. */
+/** The desktop's page storage: a log with one change a line, rewritten when most of it is out of date. */
 export interface StorageLog extends PageStorage {
   read(): [key: string, value: string][];
   change(change: StorageChange): void;
@@ -31,7 +31,7 @@ export function createPageStorage({ fs, clock }: Pick<Services, 'fs' | 'clock'>,
   let failing = false;
   let logSize = 0;
   let compactSize = 0;
-  /** While the log is rewritten: what was appended to the old one meanwhile. */
+  /** What was appended to the old log while it is rewritten. */
   let meanwhile: string[] | undefined;
   let flushDue = false;
 

@@ -85,7 +85,10 @@ export function baseSwitches(machine: Machine): string[] {
   return switches;
 }
 
-/** Chromium heeds only the last of a repeated switch, so lists of features are joined. */
+/**
+ * The command line for the application's own browser. Chromium heeds only the last of a repeated switch, so lists of
+ * features are joined.
+ */
 export function allSwitches(machine: Machine, profile: string, extra: readonly string[]): string[] {
   const lists = new Map<string, string[]>();
   const plain = [

@@ -6,7 +6,7 @@ export const waits = {
   silence: 4_000,
   /** The most that a page gets for saving, however busy it is with it. */
   save: 20_000,
-  /** For a window to close, or for its process to end, before the next harder means. */
+  /** How long a window may take to close, or its process to end, before the next harder means. */
   pageEnd: 2_000,
   heartbeat: 5_000,
   unresponsive: 10_000,
@@ -19,8 +19,9 @@ export const waits = {
    */
   hung: 35_000,
   /**
-   * For the holder of the profile to answer a second launch, or to finish quitting. It must outlast the page's saving
-   * and the stores' last writes, or a launch during a slow quit would give up and leave no application at all.
+   * How long a second launch waits for the holder of the profile to answer, or to finish quitting. It must outlast the
+   * page's saving and the stores' last writes, or a launch during a slow quit would give up and leave no application at
+   * all.
    */
   lockHolder: 75_000,
   storageFlush: 1_000,

@@ -24,7 +24,7 @@ export interface WindowPlan extends Looks {
   hungAfter?: number;
   permissions: readonly Permission[];
   isolatedScript: string;
-  /** A window without it holds only a dialog. */
+  /** The page's bridge to the application. A window without it holds only a dialog. */
   bridge?: { script: string; arguments: string[]; receiver: MessageReceiver };
 }
 
@@ -107,7 +107,7 @@ export function openWindow({ services, profile, browser, storage }: WindowSurrou
     losePage('crashed');
     if (closing) return;
     events.emit('process-gone', { reason: crashing?.reason ?? reason, exitCode });
-    // Nobody reloads a dialog.
+    // A dialog's window closes: nobody reloads it.
     if (!bridge) void window.close();
   }
 

@@ -3,7 +3,10 @@ import { getter, method } from './intrinsics.ts';
 import { answerWorker, Cell, type FetchOrder, type WorkerSetup } from './worker.ts';
 
 const PATIENCE_WHILE_LEAVING = 20_000;
-/** A reload can cut the main process off from the worker unannounced, even in the middle of an answer. */
+/**
+ * How long the page waits for the worker's answer before it fetches, too. A reload can cut the main process off from
+ * the worker unannounced, even in the middle of an answer.
+ */
 const BEFORE_FETCHING_TOO = 250;
 
 export interface Blocking {
@@ -14,9 +17,9 @@ export interface Blocking {
 }
 
 /**
- * Three ways for an answer. Until the worker runs, the page fetches it. Then the main process puts it into shared
- * memory through the worker, which is fastest. While the document is dismissed, the page may not fetch and the main
- * process cannot reach the worker, so the worker fetches.
+ * Makes the calls that hold the page until their answer is there. It comes in one of three ways. Until the worker runs,
+ * the page fetches it. Then the main process puts it into shared memory through the worker, which is fastest. While the
+ * document is dismissed, the page may not fetch and the main process cannot reach the worker, so the worker fetches.
  */
 export function createBlocking(secret: string, announce: (workerAddress: string) => void): Blocking {
   const { load, store, notify } = Atomics;

@@ -6,7 +6,7 @@ import { method } from './intrinsics.ts';
 // The browser relays many small pieces far sooner than one large one, and base64 far sooner than other text.
 const PIECE = 49_152;
 
-/** Every request leaves by this one road and at once, which is what keeps them in order. */
+/** Sends requests to the main process. Each leaves by this one road and at once, which is what keeps them in order. */
 export function createOutbox(post: (piece: string) => void, secret: string): (request: Request) => void {
   const slice = method(String.prototype.slice);
   const toBase64 = method(Uint8Array.prototype.toBase64);

@@ -5,7 +5,10 @@ import { table } from './intrinsics.ts';
 
 export interface StorageKeeper {
   read(): [key: string, value: string][];
-  /** When it throws, nothing has changed. `known` is the value that the keeper still has, where that is certain. */
+  /**
+   * Makes a change. When it throws, nothing has changed. `known` is the value that the keeper still has, where that is
+   * certain.
+   */
   change(change: StorageChange, known?: string): void;
 }
 
@@ -15,7 +18,10 @@ export function createStorage(keeper: StorageKeeper): KeyValueStorage {
   let copy: Record<string, string> | undefined;
   let names: string[] | undefined;
   let used = 0;
-  /** A script can be stopped anywhere, also when the keeper has a change and the copy does not. */
+  /**
+   * Whether the copy holds what the keeper has. A script can be stopped anywhere, also when only the keeper has a
+   * change.
+   */
   let isCopy = true;
 
   function items(): Record<string, string> {
@@ -35,7 +41,10 @@ export function createStorage(keeper: StorageKeeper): KeyValueStorage {
     return names;
   }
 
-  /** Whatever the disk's reason was: this is the one failure that code expects of page storage. */
+  /**
+   * Has the keeper make a change. Whatever the disk's reason for a refusal was, this is the one failure that code
+   * expects of page storage.
+   */
   function change(news: StorageChange, note: () => void, old?: string): void {
     const wasCopy = isCopy;
     isCopy = false;

@@ -8,9 +8,9 @@ import { fromLines, toLines } from './lines.ts';
 import { createOutbox } from './outbox.ts';
 import { createStorage, type StorageKeeper } from './storage.ts';
 
-/** A longer value needs more than a moment to reach the disk, so the page waits until it is there. */
+/** In characters. A longer value needs more than a moment to reach the disk, so the page waits until it is there. */
 const LONGEST_UNAWAITED_VALUE = 256 * 1024;
-/** Smaller than most cards of a board, of which many change at once. */
+/** In characters: less than most cards of a board, of which many change at once. */
 const COMPARED_AT_ONCE = 1024;
 
 /** What has changed in a long value, unless that is long itself. */
@@ -22,7 +22,7 @@ function editOf(value: string, known: string): TextParts | undefined {
 
 type Listeners = { listener: (value: unknown) => void; earlier: Listeners | undefined };
 
-/** For the bridge script, once, before the page's first script. */
+/** Opens the page's end of the messages. For the bridge script, once, before the page's first script. */
 export function connect(): PageTransport {
   const slot: Slot | undefined = Reflect.get(globalThis, SLOT);
   if (!slot) throw new Error('Only the bridge script can connect, and only once');

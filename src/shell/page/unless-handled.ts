@@ -1,6 +1,6 @@
 /**
- * For a listener that is the window's first. Runs `act` once the page's own listeners have had the event and left it
- * alone; of two callers, the first acts first. Where the page stops the event so that no later listener hears of it,
+ * Runs `act` once the page's own listeners have had the event and left it alone; of two callers, the first acts first.
+ * For a listener that is the window's first. Where the page stops the event so that no later listener hears of it,
  * `act` runs after the event, too late to prevent what the browser does.
  */
 export function unlessHandled(event: Event, act: () => void): void {

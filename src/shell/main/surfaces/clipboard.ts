@@ -6,15 +6,15 @@ import type { Clipboard } from '../../surfaces.ts';
 import { ISOLATED_WORLD } from '../documents.ts';
 import { runEditCommand, type World, type Worlds } from './worlds.ts';
 
-/** Bytes in one message; as base64 they stay well under a megabyte. */
+/** The bytes in one message: as base64 they stay well under a megabyte. */
 const PIECE = 384 * 1024;
 const TEXT = 'text/plain';
 const PNG = 'image/png';
 const FILE_LIST = 'text/uri-list';
-/** All that a page may read without a paste. */
+/** The flavours that a page may read without a paste. */
 const OPEN_FLAVOURS = [TEXT, 'text/html'];
 
-/** The browser serves only a focused document, so one without the focus pretends for a moment. */
+/** Does `work` in a focused document, for the browser serves no other: one without the focus pretends for a moment. */
 async function withFocus<T>(world: World, work: () => Promise<T>): Promise<T> {
   if (!(await world.ask('borrowFocus'))) return work();
   const pretend = (enabled: boolean) => world.command('Emulation.setFocusEmulationEnabled', { enabled });
@@ -46,7 +46,7 @@ async function write(world: World, type: string, bytes: Buffer): Promise<void> {
   await withFocus(world, () => world.ask('writeClipboard', type));
 }
 
-/** A paste hands over copied files without their paths; only the protocol tells those. */
+/** The paths of the copied files. A paste hands over files without their paths; only the protocol tells those. */
 async function caughtPaths(world: World): Promise<string[]> {
   const { frameTree } = await world.command<{ frameTree: { frame: { id: string } } }>('Page.getFrameTree');
   const { executionContextId: contextId } = await world.command<{ executionContextId: number }>(
@@ -84,7 +84,7 @@ async function readByPaste(world: World, type: string): Promise<string> {
 export function createClipboard(worlds: Worlds): Clipboard {
   const enqueue = createQueue();
 
-  /** One at a time: the window holds the bytes of a single transfer. */
+  /** Does one transfer at a time: the window holds the bytes of a single one. */
   function inTurn<T>(work: (world: World) => Promise<T>): Promise<T> {
     return enqueue(() => {
       const world = worlds.front();

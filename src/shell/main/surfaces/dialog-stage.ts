@@ -28,7 +28,7 @@ function linesOf(text: string, perLine: number): number {
   return text ? text.split('\n').reduce((sum, line) => sum + Math.max(1, Math.ceil(line.length / perLine)), 0) : 0;
 }
 
-/** The window exists before its text is laid out, so this is an estimate; a longer text scrolls. */
+/** Guesses how large a dialog's window must be, which exists before its text is laid out. A longer text scrolls. */
 function sizeOf(view: DialogView): Size {
   if (view.type === 'folder') return { width: 640, height: 540 };
   const text = linesOf(view.message, 46) * 23 + linesOf(view.detail, 58) * 20;

@@ -44,7 +44,7 @@ async function list(services: Services, texts: Texts, path: string): Promise<Fol
 
 const makesFolder = ({ step }: FolderStep) => step === 'make' || step === 'choose-new';
 
-/** Several in a row lead further up each time. */
+/** Whether a step leads to the folder above. Several in a row lead further up each time. */
 const leadsUp = (reply: FolderStep) => reply.step === 'enter' && reply.name === '..';
 
 /** The folder that a step leads to. */
@@ -61,7 +61,10 @@ async function follow(services: Services, texts: Texts, from: string, step: Fold
   return join(from, name);
 }
 
-/** The desktop's pickers take no button label, show the question only in their title bar, and belong to no window. */
+/**
+ * Asks for a folder in a list of the shell's own. The desktop's pickers take no button label, show the question only in
+ * their title bar, and belong to no window.
+ */
 export async function pickFromList(
   services: Services,
   stage: Stage,

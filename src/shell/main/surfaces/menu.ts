@@ -18,9 +18,9 @@ export interface MenuData {
 export interface Menu {
   entries: EntryView[];
   data: MenuData[];
-  /** Does nothing when the item is gone or disabled: a window may still show an older menu. */
+  /** Does what the item is for. Does nothing when it is gone or disabled: a window may still show an older menu. */
   run(id: string, world: World | undefined): void;
-  /** Throws when the item is absent, disabled or only opens a submenu. */
+  /** Does what the item at this path of labels is for. Throws when it is absent, disabled or only opens a submenu. */
   choose(labels: string[], world: World | undefined): void;
 }
 

@@ -35,7 +35,7 @@ export function createOpener(
   const mac = services.platform === 'darwin';
   const history: Opened[] = [];
 
-  /** An error text, empty on success. */
+  /** Runs a program. Answers an error text, empty on success. */
   async function run(name: string, args: string[]): Promise<string> {
     if (onlyRecords()) return '';
     if (!host.hasDisplay) return 'No hay ninguna pantalla en la que abrirlo.';
@@ -71,7 +71,10 @@ export function createOpener(
     return !(await run('dbus-send', [...SHOW_ITEMS, `array:string:${address}`, 'string:']));
   }
 
-  /** A path may run on below a file, and a desktop that is given a file opens it, or runs it. */
+  /**
+   * The folder at a path, or the nearest above it. The path may run on below a file, and a desktop that is given a file
+   * opens it, or runs it.
+   */
   async function nearestFolder(path: string): Promise<string> {
     const status = await attemptAsync(() => promises.stat(path));
     return status?.isDirectory() || path === dirname(path) ? path : nearestFolder(dirname(path));

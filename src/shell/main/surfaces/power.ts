@@ -8,7 +8,7 @@ export interface PowerControl {
   emitPower(event: PowerEvent): void;
 }
 
-/** A smaller jump of the wall clock is a time server's correction. */
+/** The shortest jump of the wall clock that counts as a sleep. A smaller one is a time server's correction. */
 const SHORTEST_SLEEP = 10_000;
 
 export function createPower(services: Services): { power: Power; control: PowerControl } {
@@ -23,7 +23,7 @@ export function createPower(services: Services): { power: Power; control: PowerC
     for (const entry of listeners) if (entry.event === event) entry.listener();
   }
 
-  /** Several sources may tell of one change; the listeners hear it once. */
+  /** Tells the listeners of a change once, however many sources tell of it. */
   function report(event: PowerEvent): void {
     const before = [asleep, locked].join();
     if (event === 'suspend' || event === 'resume') asleep = event === 'suspend';

@@ -4,7 +4,7 @@ import { CARRIER_KEYS } from '../../surface-messages.ts';
 import type { MenuItem, MenuRole } from '../../surfaces.ts';
 import { runEditCommand, type World } from './worlds.ts';
 
-/** Gets the window in which the item was chosen, when there is one. */
+/** Does what an item is for. Gets the window in which it was chosen, when there is one. */
 export type Action = (world: World | undefined) => void;
 
 export interface StandardItem extends MenuItem {
@@ -31,8 +31,9 @@ function edit(label: string, accelerator: string, command: string): StandardItem
 }
 
 /**
- * The page hears the very keys, and may have something of its own to undo or to select. The rest is the browser's.
- * They come without a `code`: a shortcut that the user recorded is a place on the keyboard, and must not be pressed here.
+ * An item that presses its very keys in the page, which may have something of its own to undo or to select. The rest is
+ * the browser's. They come without a `code`: a shortcut that the user recorded is a place on the keyboard, and must not
+ * be pressed here.
  */
 function typed(label: string, letter: 'A' | 'Z', command: string, { mac, shift = false }: Modifiers): StandardItem {
   const modifiers = (mac ? 4 : 2) + (shift ? 8 : 0);

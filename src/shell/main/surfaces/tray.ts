@@ -33,7 +33,7 @@ const imagesOf = ({ images, pause }: TrayState): ToPage => ({
   pause,
 });
 
-/** The menu bar has room for one tray: the newest. */
+/** Keeps what the tray shows. The menu bar has room for one: the newest. */
 export function createTrays(worlds: Worlds, build: BuildMenu): { trays: Trays; control: TrayControl } {
   let shown: TrayState | undefined;
 

@@ -10,7 +10,7 @@ export interface World extends Pick<IsolatedWorld, 'window' | 'onReady' | 'comma
     name: Name,
     ...args: Parameters<PageTools[Name]>
   ): Promise<Awaited<ReturnType<PageTools[Name]>>>;
-  /** It has had a document, and is neither closed, crashed nor hanging. */
+  /** Whether it has had a document, and is neither closed, crashed nor hanging. */
   answers(): boolean;
 }
 

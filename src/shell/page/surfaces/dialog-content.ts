@@ -9,10 +9,10 @@ export interface Controls {
 
 export interface Content {
   element: HTMLElement;
-  /** Has the focus at first. */
+  /** The control that has the focus at first. */
   first: HTMLElement;
   update?(listing: FolderListing): void;
-  /** True when it used the key. */
+  /** Offers a key to the content. True when that used it. */
   key?(key: string, focused: Element | null): boolean;
 }
 

@@ -8,7 +8,10 @@ import { keepSelection } from './focus.ts';
 import { folderContent } from './folder-list.ts';
 import type { Layer } from './layer.ts';
 
-/** Events stop at the window, out of the page's reach, so the dialog's elements get theirs from here. */
+/**
+ * The dialog that a window shows. Events stop at the window, out of the page's reach, so its elements get theirs from
+ * here.
+ */
 export interface Dialog {
   isOpen(): boolean;
   pointer(event: MouseEvent): void;

@@ -14,7 +14,10 @@ export function element<Tag extends keyof HTMLElementTagNameMap>(
   return made;
 }
 
-/** By geometry, because a modal dialog of the page takes everything else out of the browser's own hit test. */
+/**
+ * Whether the element lies under the point. Asks its geometry, because a modal dialog of the page takes everything else
+ * out of the browser's own hit test.
+ */
 export function contains(target: Element, { x, y }: Point): boolean {
   const { left, right, top, bottom } = target.getBoundingClientRect();
   return x >= left && x < right && y >= top && y < bottom;

@@ -1,7 +1,7 @@
 import { attempt } from '../../../base/answer.ts';
 import { intercept } from './elements.ts';
 
-/** The browser gives the focus back after a modal dialog, but not the caret or the selection. */
+/** Answers what gives back caret and selection. After a modal dialog, the browser gives back the focus alone. */
 export function keepSelection(): () => void {
   const field = document.activeElement;
   if (field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement) {

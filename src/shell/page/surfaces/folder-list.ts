@@ -21,7 +21,7 @@ export function folderContent(view: FolderView, { reply, acting }: Controls): Co
   }
 
   const path: HTMLInputElement = acting(field(texts.path), () =>
-    // There already, Enter means the folder itself.
+    // Enter in the path field means the listed folder itself, if the path is still that.
     path.value === listed?.path ? choose() : reply({ step: 'go', path: path.value }),
   );
   const up = button('up', '', () => reply({ step: 'enter', name: '..' }));
@@ -68,7 +68,7 @@ export function folderContent(view: FolderView, { reply, acting }: Controls): Co
     list.scrollTop = 0;
     askName(hasOffer());
     for (const control of [onlyMake, startNaming]) control.hidden = hasOffer() || listing.refused === 'altogether';
-    // It rests, but a path that is typed meanwhile can still be chosen.
+    // The button rests, but a path that is typed meanwhile can still be chosen.
     use.ariaDisabled = String(listing.refused !== undefined);
     use.textContent = hasOffer() ? texts.makeAndUse : view.buttonLabel;
     if (!listing.offer) return;

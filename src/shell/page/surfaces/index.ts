@@ -7,7 +7,10 @@ import { createLayer } from './layer.ts';
 import { createMenus } from './menus.ts';
 import { routePointer } from './pointer.ts';
 
-/** Must run before any script of the page: its listeners have to be the window's first. */
+/**
+ * Starts menus, dialogs, tray and clipboard. Must run before any script of the page: its listeners have to be the
+ * window's first.
+ */
 export function startSurfaces(link: Link): void {
   const on = listenOn<ToPage>(link);
   const post = (message: ToMain) => link.post(message);

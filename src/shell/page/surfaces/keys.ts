@@ -27,7 +27,10 @@ export function routeKeys(layer: Layer, dialog: Dialog, menus: Menus | undefined
     }
   }
 
-  /** Pressed on the bar, it is for what has the focus again, and the page hears of it there. False when that used it. */
+  /**
+   * Passes a key that was pressed on the bar to what has the focus again, so the page hears of it there. False when
+   * that used it.
+   */
   function passOn(event: KeyboardEvent): boolean {
     event.stopImmediatePropagation();
     const isFree = document.activeElement?.dispatchEvent(new KeyboardEvent(event.type, event)) !== false;

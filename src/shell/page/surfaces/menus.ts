@@ -22,7 +22,7 @@ export interface Menus {
   pointer(event: PointerEvent): void;
   /** The pointer is over the page. */
   pointerAway(): void;
-  /** Lets go when this is typing while no menu is open: a stray Alt must not cost a letter. */
+  /** Lets the bar go when a key is typing and no menu is open: a stray Alt must not cost a letter. */
   yieldTo(event: KeyboardEvent): void;
   key(event: KeyboardEvent): void;
   /** Hands the keys to the bar. After Alt the focus waits for the next one: a stray press must cost no accent either. */

@@ -6,7 +6,7 @@ import type { Layer } from './layer.ts';
 const MARGIN = 4;
 /** Border and padding of a panel: a submenu's first row lines up with the row that opened it. */
 const INSET = 6;
-/** Time to cross other rows on the way into an open submenu. */
+/** How long the pointer may cross other rows on its way into an open submenu. */
 const LINGER = 180;
 
 interface Row {
@@ -34,7 +34,7 @@ export interface Panels {
   contains(point: Point): boolean;
   hover(point: Point): void;
   release(point: Point): void;
-  /** False when the key means nothing here. */
+  /** Does what the key means in a menu. False when it means nothing here. */
   press(key: string): boolean;
 }
 

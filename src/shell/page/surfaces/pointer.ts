@@ -8,10 +8,10 @@ const CROSSINGS = [
   ...(['pointerover', 'pointerout', 'pointerenter', 'pointerleave', 'pointercancel'] as const),
   ...(['mouseover', 'mouseout', 'mouseenter', 'mouseleave'] as const),
 ];
-/** Listened to passively: otherwise every scroll of the page would wait for this script. */
+/** Events that are only listened to: otherwise every scroll of the page would wait for this script. */
 const SCROLLS = ['wheel', 'touchstart', 'touchmove', 'touchend', 'touchcancel'] as const;
 
-/** A gesture belongs to whoever was pressed, wherever it ends. The page hears nothing of the shell's gestures. */
+/** Gives each gesture to whoever was pressed, wherever it ends. The page hears nothing of the shell's gestures. */
 export function routePointer(layer: Layer, dialog: Dialog, menus: Menus | undefined): void {
   let shellPressed = false;
   const overShell = (event: MouseEvent) => dialog.isOpen() || menus?.covers(event) === true;
