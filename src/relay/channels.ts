@@ -3,7 +3,10 @@ import type {} from '../bridge/channels.ts';
 import type { FromPage, ToPage } from './records.ts';
 
 export interface FlowRequest {
-  /** "mac3flujo-", the time in 8 base-36 characters, 6 random ones. `chat:abort` with it stops the call. */
+  /**
+   * The request's id: "mac3flujo-", the time in 8 base-36 characters, 6 random ones. `chat:abort` with it stops the
+   * call.
+   */
   reqId: string;
   titulo?: string;
   descripcion: string;
@@ -23,7 +26,7 @@ export interface FlowNode {
 export interface Flow {
   titulo: string;
   nodos: FlowNode[];
-  /** From one node's id to another's. */
+  /** Each leads from one node's id to another's. */
   enlaces: { de: string; a: string }[];
   /** How many nodes and links of the model's answer were dropped. */
   descartados: number;

@@ -55,7 +55,7 @@ async function startEngine(
   return { ...context, ...link, ...work, losePage, loadPage, epoch, web, held: join(context.profile, 'relay-unacked') };
 }
 
-/** With its page loaded and its web server there. */
+/** Starts an engine with its page loaded and its web server there. */
 async function openEngine(...given: Parameters<typeof startEngine>) {
   const engine = await startEngine(...given);
   engine.loadPage();

@@ -26,7 +26,7 @@ export const INVOKE: ReadonlySet<string> = new Set([
   'mac3:flujo-ia',
 ]);
 
-/** What it may order, without an answer. */
+/** What it may send without waiting for an answer. */
 export const SEND: ReadonlySet<string> = new Set([
   'chat:abort',
   'latencia:marca',
@@ -51,15 +51,18 @@ export const EVENTS = [
   'usage:updated',
 ] as const;
 
-/** Only the engine hears of it, and forgets the question. */
+/** The event by which a question is taken back. Only the engine hears of it, and forgets the question. */
 export const WITHDRAWN = 'run:withdrawn';
 
-/** A call's arguments and its answer stay in the main process: a long chat would hold up the page for seconds. */
+/**
+ * What the engine sends its page. A call's arguments and its answer stay in the main process: a long chat would hold up
+ * the page for seconds.
+ */
 export type ToPage =
   { t: 'invoke'; id: string } | { t: 'send'; ch: string; args: unknown[]; sid?: string } | { t: 'ping'; id: string };
 
 export type FromPage =
-  /** All events that the call sent before its answer have gone out. */
+  /** The answer of a call is there, and all events that it sent before have gone out. */
   | { t: 'result'; id: string }
   | { t: 'event'; ch: string; args: unknown[] }
   | { t: 'sack'; sid: string }

@@ -40,7 +40,10 @@ else:
     sys.exit(2)
 `;
 
-/** Isolated from the user's own modules. Whoever starts it gives it an empty environment, too. */
+/**
+ * The arguments that run a step, isolated from the user's own modules. Whoever starts it gives it an empty environment,
+ * too.
+ */
 export const ayudanteArgs = (step: readonly string[]): string[] => ['-I', '-S', '-c', AYUDANTE_PY, ...step];
 
 /** The error that the program printed; undefined when the step was done. */

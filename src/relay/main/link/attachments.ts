@@ -14,7 +14,7 @@ function bytesOf(base64: string): Uint8Array {
   return Buffer.from(bare, 'base64');
 }
 
-/** The arguments as the handler of `ch` expects them. */
+/** The arguments of a call as the handler of `ch` expects them. */
 export function withBytes(ch: string, args: unknown[]): unknown[] {
   const { name, data } = recordOf(args[0]);
   if (ch !== 'attach:save' || !isRecord(data) || typeof data.b64 !== 'string') return args;
@@ -35,7 +35,7 @@ export async function openToWeb(
     await fs.promises.chmod(path, READABLE);
     return undefined;
   } catch (failure) {
-    // The paste can then be repeated.
+    // Without the file, the paste can be repeated.
     if (ch === 'attach:save') await attemptAsync(() => fs.promises.rm(path, { force: true }));
     return `no se pudo dejar el adjunto legible para la web: ${codeOf(failure) ?? messageOf(failure)}`;
   }

@@ -5,15 +5,15 @@ import type { FileSystem } from '../../../base/main/services.ts';
 import { openToWeb, withBytes } from './attachments.ts';
 import type { Kinds } from './frames.ts';
 
-/** While one of them runs, the user may still be asked something. */
+/** The calls for which the user may be asked something, as long as one of them runs. */
 const RETIENE = ['chat:send', 'loop:gate'];
 
 export interface CallsPorts {
   fs: FileSystem;
   invoke(ch: string, args: unknown[]): unknown;
-  /** The last touch to a turn's answer. */
+  /** Gives a turn's answer its last touch. */
   mark(id: string, value: unknown): unknown;
-  /** Whether the result outlives the engine from then on. */
+  /** Writes a result to the disk. Tells whether it outlives the engine from then on. */
   store(id: string, text: string): Promise<boolean>;
   /** The call is over, with this result as JSON. */
   answered(id: string, text: string): void;

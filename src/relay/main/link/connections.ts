@@ -30,11 +30,11 @@ export interface ConnectionsPorts {
 
 export interface Connections {
   accept(socket: Socket): void;
-  /** One frame as JSON. Lost while nobody is connected. */
+  /** Sends one frame, as JSON. It is lost while nobody is connected. */
   write(text: string): void;
-  /** The same for one that may also be lost while too much waits. */
+  /** Sends a frame that may also be lost while too much waits. */
   writeEvent(text: string): void;
-  /** Many frames, as fast as they are read. Does nothing while an earlier call still takes from its `texts`. */
+  /** Sends many frames, as fast as they are read. Does nothing while an earlier call still takes from its `texts`. */
   pour(texts: Iterable<string>): Promise<void>;
 }
 
@@ -88,7 +88,7 @@ export function createConnections({
         try {
           serve(frame);
         } catch (failure) {
-          // One that nests too deeply, for instance. It must not end the engine and its agents.
+          // A frame that nests too deeply, for instance, must not end the engine and its agents.
           logError(`a frame of the web server could not be served: ${messageOf(failure)}`);
         }
       } else if (frame.t !== 'hello') {

@@ -23,18 +23,21 @@ export interface Held {
   /** The answer as JSON; undefined when none is held. */
   get(id: string): string | undefined;
   hold(id: string, text: string): void;
-  /** Whether the answer outlives the engine from then on. It is held only afterwards: nobody has it before the disk. */
+  /**
+   * Writes an answer to the disk. Tells whether it outlives the engine from then on. It is held only afterwards: nobody
+   * has it before the disk.
+   */
   store(id: string, text: string): Promise<boolean>;
-  /** For an end of this process: settles once no answer is on its way to the disk. */
+  /** Settles once no answer is on its way to the disk. For an end of this process. */
   settled(): Promise<void>;
   release(id: string): void;
-  /** It was dropped unconfirmed, because too many were held. */
+  /** Whether the answer was dropped unconfirmed, because too many were held. */
   isLost(id: string): boolean;
 }
 
 function fileNameOf(id: string): string {
   const safe = id.replace(/[^A-Za-z0-9-]/g, '_');
-  // Ids that differ only there must not share a file.
+  // Ids that differ only in other characters must not share a file.
   return (safe === id ? id : `${safe}_${sha256Hex(id).slice(0, 16)}`) + ENDING;
 }
 
@@ -47,14 +50,14 @@ export async function openHeld(context: MainContext, secrets: HeldSecrets): Prom
   const { fs, clock } = services;
   const folder = join(profile, 'relay-unacked');
   const pendFile = (id: string) => join(folder, fileNameOf(id));
-  /** Oldest first. */
+  /** The answers by their ids, oldest first. */
   const unacked = new Map<string, string>();
   const lost = new Set<string>();
   const storing = new Set<Promise<boolean>>();
 
   async function write(id: string, text: string): Promise<void> {
     const bytes = secrets.zuvEncrypt(text);
-    // The next engine would not read it.
+    // The next engine would not read so large a file.
     if (bytes.length > FILE_CAP) throw new Error(`it has ${bytes.length} bytes`);
     await replaceDurably(services, pendFile(id), [bytes]);
   }
@@ -103,7 +106,7 @@ export async function openHeld(context: MainContext, secrets: HeldSecrets): Prom
   fs.mkdirSync(folder, { recursive: true, mode: PRIVATE_FOLDER });
   for (const name of fs.readdirSync(folder)) {
     if (name.endsWith(ENDING)) await attemptAsync(() => load(name));
-    // What a crash left of a write.
+    // What is left is half a write, from a crash.
     else attempt(() => fs.rmSync(join(folder, name), { recursive: true }));
   }
   await attemptAsync(loadOldList);
@@ -113,7 +116,7 @@ export async function openHeld(context: MainContext, secrets: HeldSecrets): Prom
     while (storing.size > 0) await Promise.all(storing);
   }
 
-  /** Without its answer, a turn would be asked for and paid again. */
+  /** Waits for the answers on their way to the disk: without its answer, a turn would be asked for and paid again. */
   const settled = () => within(clock, waits.answersAtQuit, allStored(), undefined);
   shell.lifecycle.willQuit(settled);
 

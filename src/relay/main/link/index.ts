@@ -27,13 +27,13 @@ const SOCKET_PATH_MAX = 107;
 export interface EngineLink {
   /** Where the web server connects. */
   socketPath: string;
-  /** Holds the SHA-256 of its token as 64 hexadecimal characters. */
+  /** The file that holds the SHA-256 of its token, as 64 hexadecimal characters. */
   tokenFile: string;
 }
 
 export interface Engine {
   epoch: string;
-  /** The application ends itself, so that its turns were not stopped by their user. */
+  /** Tells that the application ends itself, so its turns were not stopped by their user. */
   noteLeaving(): void;
   /** Settles once no answer for the web server is on its way to the disk. */
   settled(): Promise<void>;
@@ -69,7 +69,7 @@ async function listen(fs: FileSystem, path: string, accept: (socket: Socket) => 
   });
 }
 
-/** Rejects, with a sentence for whoever starts the engine, when no web server could ever connect. */
+/** Serves the web server. Rejects, with a sentence for whoever starts the engine, when none could ever connect. */
 export async function startEngineRelay(
   context: MainContext,
   page: RelayPage,
@@ -103,7 +103,7 @@ export async function startEngineRelay(
       if (!calls.mayAsk()) asks.clear();
       held.hold(id, text);
     },
-    // As a page does that has stored the end of a turn. During a quit there is none any more.
+    // Says what a page says that has stored the end of a turn. During a quit there is no page any more.
     turnStored: (reqId) => void attempt(() => registry.receiver.send(messageFor('chat:stored', [reqId]))),
   });
   const health = watchEngine(context, calls.turns);
@@ -119,7 +119,7 @@ export async function startEngineRelay(
     }
   }
 
-  /** Held answers go out as fast as they are read. While nobody reads, they cost no more than they do already. */
+  /** Sends held answers, as fast as they are read. While nobody reads, they cost no more than they do already. */
   function tell(ids: string[]): void {
     for (const id of ids) due.add(id);
     void connections.pour(takeDue());

@@ -9,16 +9,16 @@ const MAC_IDS_MAX = 256;
 const LONGEST_HELD_READ = 262_144;
 
 export interface OwnWork {
-  /** One operation of the file explorer. Never fails. */
+  /** Does one operation of the file explorer. Never fails. */
   filesEnHilo(request: unknown): Promise<unknown>;
-  /** The answer to a listing, with the sizes of its folders. */
+  /** Adds to a listing the sizes of its folders. */
   pon(request: unknown, answer: unknown): unknown;
   /** Copies a file of the user's Mac among the attachments. */
   traeDelMac(path: unknown): Promise<unknown>;
 }
 
 export interface OwnCalls {
-  /** Does nothing for a call that runs already. `answered` says whether the result must be held. */
+  /** Carries out a call, unless it runs already. `answered` says whether the result must be held. */
   run(call: Kinds['own']): void;
 }
 

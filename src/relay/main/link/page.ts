@@ -12,12 +12,15 @@ export interface PageHandlers {
 }
 
 export interface RelayPage {
-  /** Before the page listens, frames wait, in their order. */
+  /** Sends the page a frame. Before it listens, frames wait, in their order. */
   send(frame: ToPage): void;
   serve(handlers: PageHandlers): void;
 }
 
-/** Among the other channels, since the page tells only once that it listens, and the engine may start long after. */
+/**
+ * Registers the page's channels. This comes with all other channels: the page tells only once that it listens, and the
+ * engine may start long after.
+ */
 export function register({ registry, sendToPage }: MainContext): RelayPage {
   let early: ToPage[] | undefined = [];
   let handlers: PageHandlers | undefined;

@@ -8,15 +8,15 @@ import { PRIVATE } from '../../../base/main/write.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 
 export interface Quits {
-  /** The engine before this one was quit by its user. */
+  /** Whether the engine before this one was quit by its user. */
   readonly wasClean: boolean;
-  /** A quit begins. `turns` are the calls that it cuts; a recovery is no quit of the user. */
+  /** Notes that a quit begins. `turns` are the calls that it cuts; a recovery is no quit of the user. */
   begin(turns: string[], isRecovery: boolean): void;
   /** How long a quit that has begun may still take: after that it did not happen. */
   left(): number;
-  /** A turn that comes in during a quit is cut by it, too. */
+  /** Counts a turn that comes in during a quit among those that it cuts. */
   join(turn: string): void;
-  /** The answer of a call, which tells when a quit has cut its turn. */
+  /** The answer of a call, which then tells whether a quit has cut its turn. */
   mark(turn: string, value: unknown): unknown;
 }
 

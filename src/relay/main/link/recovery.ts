@@ -15,7 +15,10 @@ const PER_PERIOD = 3;
 
 export interface Recovery {
   isUnderWay(): boolean;
-  /** The page is lost for good, or `isStillSo` tells whether the trouble has passed. */
+  /**
+   * Starts the application anew, as soon as it may. The page is lost for good, or `isStillSo` tells whether the trouble
+   * has passed.
+   */
   begin(isStillSo?: () => boolean): void;
 }
 

@@ -8,9 +8,9 @@ import { createRecovery } from './recovery.ts';
 
 interface Health {
   ping(): void;
-  /** Any answer shows that the page lives. */
+  /** Takes any answer as a sign that the page lives. */
   pong(): void;
-  /** The computer sleeps, or wakes: the silence was no fault of the page. */
+  /** Forgets the silence so far: the computer sleeps, or wakes, so it was no fault of the page. */
   forgive(): void;
 }
 
@@ -19,7 +19,7 @@ interface Health {
  * times are monotonic, and no change of the system's clock ends an engine and its agents.
  */
 function watchHealth(clock: Clock, fail: (isStillSo: () => boolean) => void): Health {
-  /** Of the oldest ping without an answer. */
+  /** When the oldest ping without an answer was sent. */
   let pingAt: number | undefined;
   let lookedAt = clock.monotonic();
 
@@ -51,9 +51,9 @@ export interface EngineWatch {
   /** Whether the last engine was quit by its user. True at most once. */
   takeCleanQuit(): boolean;
   noteTurn(id: string): void;
-  /** The application is about to end itself. */
+  /** Tells that the application is about to end itself. */
   noteLeaving(): void;
-  /** A call's answer, which tells when a quit has cut its turn. */
+  /** The answer of a call, which then tells whether a quit has cut its turn. */
   mark(id: string, value: unknown): unknown;
 }
 
@@ -89,12 +89,12 @@ export function watchEngine(context: MainContext, turns: () => string[]): Engine
   const health = watchHealth(services.clock, fail);
   let isTold = false;
   mainWin()?.on('process-gone', ({ reason, exitCode }) => {
-    // There, who quits the window's application ends the browser alone, and means all.
+    // Who quits the window's application on a Mac ends the browser alone, and means all.
     if (modes.ZUV_LOCAL && reason === 'browser-gone' && exitCode === 0) shell.lifecycle.quit();
     else fail();
   });
   for (const event of ['suspend', 'resume'] as const) shell.power.on(event, health.forgive);
-  // The page is older than this watch.
+  // The page is older than this watch, and may have crashed before.
   if (mainWin()?.isCrashed()) fail();
 
   return {

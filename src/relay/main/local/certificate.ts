@@ -11,7 +11,7 @@ const NAME = ['-subj', '/CN=127.0.0.1', '-addext', 'subjectAltName=IP:127.0.0.1'
 
 /** Answers the certificate, as PEM, for the key. Neither stays in `folder`. */
 export async function makeTls({ fs, clock, spawn }: Services, folder: string, key: string): Promise<string> {
-  // A start that was killed has left its own.
+  // A start that was killed has left its draft.
   for (const name of fs.readdirSync(folder)) {
     if (name.startsWith(DRAFT)) fs.rmSync(join(folder, name), { recursive: true, force: true });
   }

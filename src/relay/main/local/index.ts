@@ -51,11 +51,17 @@ export interface LocalPlatformPorts {
 }
 
 export interface LocalPlatform {
-  /** Once. Rejects with a sentence for the user; a quit that comes first ends it in silence. */
+  /**
+   * Starts the web server and shows its window; called once. Rejects with a sentence for the user; a quit that comes
+   * first ends it in silence.
+   */
   start(): Promise<void>;
-  /** Nothing before there is an address to show. */
+  /** Shows the window, once there is an address to show. */
   showUi(): void;
-  /** For the end of this process, also in the middle of the start. The web server may still finish its writes. */
+  /**
+   * Ends the web server, which may still finish its writes. For the end of this process, also in the middle of the
+   * start.
+   */
   end(): void;
 }
 
@@ -89,7 +95,7 @@ export function createLocalPlatform(context: MainContext, ports: LocalPlatformPo
     };
   }
 
-  /** Answers where the engine listens. */
+  /** Starts the engine's end of the line. Answers where it listens. */
   async function openLink(): Promise<string> {
     const token = randomHex(32);
     const socketPath = socketPathFor(services, profile);

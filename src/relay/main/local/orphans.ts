@@ -8,7 +8,7 @@ import { MiB } from '../../../base/sizes.ts';
 import { waits } from '../../waits.ts';
 import type { ServerProgram } from './program.ts';
 
-/** With the environment of each process, in lines of any length. */
+/** Lists the processes, each with its environment, in lines of any length. */
 const TABLE = ['-axEww', '-o', 'pid=,uid=,ppid=,command='];
 const TABLE_MS = 5_000;
 const TABLE_MAX = 64 * MiB;
@@ -26,7 +26,7 @@ function worksIn(root: string, line: string): boolean {
   return false;
 }
 
-/** Their ids: this user's, without a parent, and at work in this profile's folder. */
+/** The ids of what is left: this user's processes without a parent, at work in this profile's folder. */
 export function huerfanos(table: string, { runtime, seed, server }: ServerProgram, root: string): number[] {
   const commands = [server, seed].map((script) => `${runtime} ${script} `);
   return [...table.matchAll(ROW)].flatMap(([, pid, uid, parent, rest = '']) => {
@@ -46,7 +46,7 @@ async function processTable({ clock, spawn }: Services): Promise<string> {
   return read?.code === 0 ? read.stdout.text : '';
 }
 
-/** Waits for as long as they need to save their work. */
+/** Ends what is left, and waits for as long as it needs to save its work. */
 export async function liberaHuerfanos(services: Services, program: ServerProgram, root: string): Promise<void> {
   const { clock, machine } = services;
 

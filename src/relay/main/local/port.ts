@@ -37,7 +37,7 @@ function recorded(fs: Services['fs'], file: string): string | undefined {
   }
 }
 
-/** `freeOrphans` ends an earlier server, which may still hold the port. */
+/** The port for the web server, always the same one. `freeOrphans` ends an earlier server, which may still hold it. */
 export async function stablePort(
   { fs, clock }: Services,
   { port: file, seeded }: Places,

@@ -7,12 +7,15 @@ const OTHERS_WRITE = 0o022;
 
 export interface ServerProgram {
   runtime: string;
-  /** Prepares the server's folder, and ends. */
+  /** The script that prepares the server's folder, and ends. */
   seed: string;
   server: string;
 }
 
-/** Throws, with the sentence for the user, when it is not there or others could have changed what runs it. */
+/**
+ * Finds the program. Throws, with the sentence for the user, when it is not there or others could have changed what
+ * runs it.
+ */
 export function resources({ fs, folders, packaged }: Services): ServerProgram {
   const above = dirname(folders.application);
   const folder = join(above, packaged ? 'web' : 'web-server', 'app');

@@ -10,22 +10,22 @@ import { waits } from '../../waits.ts';
 const EXITS_COUNT_FOR = 10 * MINUTE;
 const EXITS_MAX = 5;
 const SECOND = 1000;
-/** Characters of its output, in which the line stands by which it says that it is ready. */
+/** How many characters of its output are kept: among them stands the line by which it says that it is ready. */
 const HEARD_MAX = 64 * 1024;
 
 export interface LocalServerPorts {
   port: number;
-  /** A new process. */
+  /** Starts a new process of it. */
   run(): ChildProcess;
   log(text: string): void;
-  /** It serves again after an exit. */
+  /** Tells that it serves again after an exit. */
   isBack(): void;
 }
 
 interface Running {
   child: ChildProcess;
   isReady: boolean;
-  /** Rejects when it ends before. */
+  /** Resolves once it serves. Rejects when it ends before. */
   ready: Promise<void>;
 }
 
@@ -46,7 +46,7 @@ export function createLocalServer({ clock }: Pick<Services, 'clock'>, { port, ru
       function hear(text: string): void {
         log(text);
         if (server.isReady) return;
-        // Before anything of it is cut off.
+        // The line is looked for before anything is cut off.
         server.isReady = `${heard.text}${text}`.includes(readyLine);
         if (server.isReady) resolve();
         else heard.add(text);
@@ -93,7 +93,7 @@ export function createLocalServer({ clock }: Pick<Services, 'clock'>, { port, ru
     }
     const isReady = await attemptAsync(() => waitReady(server, waits.localServerAgain).then(() => true));
     if (isReady) isBack();
-    // Its exit leads to the next try.
+    // The exit of this one leads to the next try.
     else if (!isOver) server.child.kill('SIGKILL');
   }
 
@@ -107,10 +107,10 @@ export function createLocalServer({ clock }: Pick<Services, 'clock'>, { port, ru
   }
 
   return {
-    /** Once. Rejects when it does not serve in time. */
+    /** Starts the server; called once. Rejects when it does not serve in time. */
     start: () => waitReady(startServer(), waits.localServer),
     isLive: () => current?.isReady === true && current.child.exitCode === null && current.child.signalCode === null,
-    /** It may finish its writes, which a second signal could cut short, and nothing starts it again. */
+    /** Ends the server for good. It may finish its writes, which a second signal could cut short. */
     end(): void {
       if (!isOver) current?.child.kill();
       isOver = true;

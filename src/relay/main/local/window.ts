@@ -9,7 +9,7 @@ const BACKGROUND = '#1f2230';
 
 export interface LocalSite {
   port: number;
-  /** Without it the web server answers nobody. */
+  /** What the window's page sends along. Without it the web server answers nobody. */
   secret: string;
   permissions: readonly Permission[];
   isServed(): boolean;
@@ -18,9 +18,9 @@ export interface LocalSite {
 }
 
 export interface LocalWindow {
-  /** Also after a crash of its page. */
+  /** Shows the window, also after a crash of its page. */
   showUi(): void;
-  /** The web server is there, or there again. */
+  /** Loads the page: the web server is there, or there again. */
   refresh(): void;
 }
 

@@ -6,8 +6,8 @@ import { MiB } from '../../../base/sizes.ts';
 const REPLY_MAX = 8 * MiB;
 
 /**
- * One question to the connector of the owner's Mac: a line of JSON each way, on a connection of its own. Never rejects;
- * `caido` tells that no answer came.
+ * Asks the connector of the owner's Mac one question: a line of JSON each way, on a connection of its own. Never
+ * rejects; `caido` tells that no answer came.
  */
 export function conector(clock: Clock, path: string, question: object, timeoutMs: number): Promise<unknown> {
   return new Promise((resolve) => {

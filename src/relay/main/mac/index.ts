@@ -12,7 +12,7 @@ export function createOwnersMac(services: Services) {
     macServer: () => macMcp(services),
     mac,
     traeDelMac: createAttachmentCopies(services),
-    /** Until then nobody's orders are noted or cancelled. For the one process that works on this profile. */
+    /** Begins to note and to cancel what agents order there. For the one process that works on this profile. */
     start,
   };
 }

@@ -11,7 +11,9 @@ const FILE_MAX = 64 * KiB;
 const ADMINISTRATOR = 0;
 const OTHERS_WRITE = 0o022;
 
-/** What another house would drop or read otherwise makes the whole entry useless. */
+/**
+ * The fields that another house understands. One that it would drop or read otherwise makes the whole entry useless.
+ */
 const KNOWN_FIELDS = ['type', 'command', 'args'];
 
 const isPlain = (value: unknown): value is string =>
@@ -36,7 +38,10 @@ function readManaged({ fs, machine }: Pick<Services, 'fs' | 'machine'>): string 
   }
 }
 
-/** Null when this computer has no such tools, or when anybody but its administrator could have named them. */
+/**
+ * The tools of the owner's Mac. Null when this computer has none, or when anybody but its administrator could have
+ * named them.
+ */
 export function macMcp(services: Pick<Services, 'fs' | 'machine'>): MacServer | null {
   const document = recordOf(parseJson(attempt(() => readManaged(services))));
   return serverOf(recordOf(document.mcpServers).mac);

@@ -10,7 +10,7 @@ import { type PageList, readPage } from './page-file.ts';
 import { type Cited, citedIn, normaliza, ultimoUsuario } from './references.ts';
 import { type CitedPage, headerOf, withdrawalOf } from './texts.ts';
 
-/** Of a whole block, in units. */
+/** The longest block of copies, in units. */
 const MAX_TOTAL = 30_000;
 const BETWEEN = '\n\n';
 const END = '\n]';
@@ -51,7 +51,7 @@ async function blockOf(page: CitedPage, list: PageList, cited: Cited, most: numb
 }
 
 export function createCitations(context: MainContext) {
-  /** Each turn has a list of messages of its own, and is forgotten with it. */
+  /** What each turn's context became. A turn has a list of messages of its own, and is forgotten with it. */
   const BASES = { notas: new WeakMap<Messages, TurnRecord>(), flujos: new WeakMap<Messages, TurnRecord>() };
 
   const citing = (page: CitedPage) => async (ctx: string, messages: Messages, root: string | null) => {
@@ -69,7 +69,7 @@ export function createCitations(context: MainContext) {
   };
 
   return {
-    /** Comes before `conNotas`, which gets its answer. */
+    /** Adds the cited flows to a turn's context. Comes before `conNotas`, which gets its answer. */
     conFlujos: citing(flujos),
     conNotas: citing(notas),
     /** The context with one line in place of each copy. Any other than this turn's own stays as it is. */

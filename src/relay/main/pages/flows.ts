@@ -10,9 +10,9 @@ import { firstPoints, js, largest } from './lines.ts';
 import { type Known, REFERENCE_MAX, refused } from './references.ts';
 import type { CitedPage } from './texts.ts';
 
-/** Units of one flow's line. */
+/** The longest line of a flow, in units. */
 const MAX_FLUJO = 12_000;
-/** Code points of one node's text. */
+/** The longest text of a node, in code points. */
 const MAX_TEXTO = 2000;
 const MAX_TITULO = 200;
 
@@ -87,7 +87,9 @@ async function flujosMal({ v = 1, flujos }: Fields, known: Known, pause: Pause):
   return '';
 }
 
-/** All nodes with as much of each text as fits; where not even empty ones fit, the first nodes. */
+/**
+ * A flow as one line: all nodes with as much of each text as fits, or, where not even empty ones fit, the first nodes.
+ */
 function linea({ ref, titulo, nodos, enlaces }: StoredFlow, texts: string[], room: number): string {
   function withOnly(count: number, cap: number): string {
     let isCut = false;
@@ -114,7 +116,10 @@ function linea({ ref, titulo, nodos, enlaces }: StoredFlow, texts: string[], roo
     });
   }
 
-  /** Undefined when it does not fit. Most are far too long, which shows without writing them. */
+  /**
+   * The line with so many nodes and so much of their texts; undefined when it does not fit. Most are far too long,
+   * which shows without writing them.
+   */
   function fitting(count: number, cap: number): string | undefined {
     const least = texts.slice(0, count).reduce((sum, text) => sum + Math.min(text.length, cap), 0);
     const line = least <= room ? withOnly(count, cap) : undefined;

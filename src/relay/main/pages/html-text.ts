@@ -48,7 +48,7 @@ function attr(written: string, wanted: string): string {
   return '';
 }
 
-/** A literal keeps its blanks, for it holds a path or an address. */
+/** A piece of the text. A literal keeps its blanks, for it holds a path or an address. */
 interface Chunk {
   text: string;
   isLiteral?: true;
@@ -88,7 +88,7 @@ export function aTexto(html: string): string {
   const source = corta(html, ENTRADA_MAX);
   const chunks: Chunk[] = [];
   let href = '';
-  /** What the page shows inside an attachment is dropped when that ends: its path says all. */
+  /** The attachment that the cursor is in. What the page shows inside is dropped when it ends: its path says all. */
   let attachment: { from: number; depth: number } | undefined;
 
   const add = (text: string) => void chunks.push({ text });

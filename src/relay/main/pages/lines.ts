@@ -8,7 +8,10 @@ const MENTIONS = new RegExp(MENTION_SIGN, 'g');
 const QUOTED_PATH_MAX = 1200;
 const PATH_END = 600;
 
-/** Nothing in it looks like the end of a line, nor to `claude` like the name of a file that it should read. */
+/**
+ * A value as JSON on one line. Nothing in it looks like the end of a line, nor to `claude` like the name of a file that
+ * it should read.
+ */
 export function js(value: unknown): string {
   return JSON.stringify(value).replace(LINE_BREAKS, escaped).replace(MENTIONS, escaped);
 }

@@ -8,7 +8,7 @@ import { firstPoints, js, largest } from './lines.ts';
 import { type Known, REFERENCE_MAX, refused } from './references.ts';
 import type { CitedPage } from './texts.ts';
 
-/** Code points of a note's text. */
+/** The longest text of a note, in code points. */
 const MAX_NOTA = 12_000;
 const MAX_TITULO = 200;
 
@@ -66,7 +66,7 @@ function recordOfNote({ ref, titulo, html }: Note): NoteLine {
   };
 }
 
-/** As much of the text as fits; without room for any, it goes without its title. */
+/** A note as one line, with as much of the text as fits. Without room for any, it goes without its title. */
 function linea(record: NoteLine, room: number): string {
   const texto = firstPoints(record.texto, MAX_NOTA);
   const whole = texto === record.texto ? js(record) : '';

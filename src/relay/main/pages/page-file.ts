@@ -18,7 +18,7 @@ const MAX_DISCO = DATOS_MAX + 64 * KiB;
 const UUID = /^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/;
 
 export interface PageFormat {
-  /** Of the file. */
+  /** The file's name, without its ending. */
   name: 'notas' | 'flujos';
   /** What is wrong with the file's data; empty when nothing is. It fills `known` with the list. */
   fault(datos: Fields, known: Known, pause: Pause): Promise<string>;
@@ -34,7 +34,7 @@ export interface PageList {
   source: string;
 }
 
-/** The kind of an entry itself, also when it is a link. */
+/** What stands at a path itself, also when it is a link. */
 async function kindOf(fs: FileSystem, path: string): Promise<'folder' | 'other' | 'none'> {
   try {
     return (await fs.promises.lstat(path)).isDirectory() ? 'folder' : 'other';
@@ -46,7 +46,7 @@ async function kindOf(fs: FileSystem, path: string): Promise<'folder' | 'other' 
 const revDisco = (rev: unknown) =>
   typeof rev === 'string' ? UUID.test(rev) : Number.isSafeInteger(rev) && Number(rev) > 0;
 
-/** JSON that is written anew takes no more room than before. */
+/** Whether the data could be saved again. JSON that is written anew takes no more room than before. */
 const seSerializa = (datos: Fields, text: string) =>
   Buffer.byteLength(text) <= DATOS_MAX || Buffer.byteLength(JSON.stringify(datos)) <= DATOS_MAX;
 
@@ -70,7 +70,7 @@ export async function readPage(context: MainContext, root: string, format: PageF
     return known;
   }
 
-  /** Not there: its list would be empty. A link that leads nowhere is no absence. */
+  /** Whether the file is not there, and its list so empty. A link that leads nowhere is no absence. */
   async function ausente(path: string): Promise<boolean> {
     const kinds = await Promise.all([path, folder, data].map((each) => kindOf(fs, each)));
     return kinds[0] === 'none' && (kinds.find((kind) => kind !== 'none') ?? 'folder') === 'folder';

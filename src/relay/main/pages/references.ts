@@ -15,7 +15,7 @@ const tidy = (text: string) => text.normalize('NFC').replace(/\s+/g, ' ').trim()
 
 const isReference = (text: string) => text.length <= REFERENCE_MAX && ALLOWED.test(text) && tidy(text) === text;
 
-/** "Café" and "cafe" are one reference. */
+/** The key of a reference: "Café" and "cafe" are one. */
 export function normaliza(reference: string): string {
   return tidy(reference.normalize('NFD').replace(ACCENTS, '').toLowerCase());
 }
@@ -46,13 +46,13 @@ export function ultimoUsuario(messages: readonly ChatMessage[]): string {
 
 export interface Cited {
   refs: string[];
-  /** Beyond the first eight. */
+  /** The references beyond the first eight. */
   extras: string[];
-  /** One of them was written with a colon, so it is no phrase that only looks like a citation. */
+  /** True when one of them was written with a colon, so it is no phrase that only looks like a citation. */
   isExplicit: boolean;
 }
 
-/** `citation` captures a colon, if there is one, and the reference. */
+/** Finds what a text cites. `citation` captures a colon, if there is one, and the reference. */
 export function citedIn(text: string, citation: RegExp): Cited {
   const found = new Map<string, string>();
   let isExplicit = false;

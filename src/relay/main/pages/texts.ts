@@ -5,7 +5,7 @@ import type { PageFormat, PageList } from './page-file.ts';
 import type { Cited } from './references.ts';
 
 export interface CitedPage extends PageFormat {
-  /** Captures a colon, if there is one, and the reference. */
+  /** Finds a citation. Captures a colon, if there is one, and the reference. */
   citation: RegExp;
   title: string;
   them: 'las' | 'los';
@@ -21,9 +21,9 @@ export interface CitedPage extends PageFormat {
   renewal: string;
   /** Units that stay free for each reference still to come. */
   LINEA_MIN: number;
-  /** One line, of at most `room` units. */
+  /** Puts an item into one line, of at most `room` units. */
   lineOf(item: unknown, room: number, pause: Pause): string | Promise<string>;
-  /** In place of the block, when nothing was found for phrases that may only look like citations. */
+  /** What stands in place of the block, when nothing was found for phrases that may only look like citations. */
   unfound?(refs: string[]): string;
 }
 
@@ -51,7 +51,7 @@ export function headerOf(page: CitedPage, { state, source, file }: PageList, cit
   );
 }
 
-/** In place of the copies, for a model that is not shown the message which cites them. */
+/** What stands in place of the copies, for a model that is not shown the message which cites them. */
 export function withdrawalOf({ title, them }: CitedPage, { file }: PageList, { refs, extras }: Cited): string {
   const more = extras.length > 0 ? ` (+${extras.length} más)` : '';
   return (

@@ -29,7 +29,7 @@ function verifica({ fs, estado }: Place, fd: number, inode: BigIntStats, content
   return version(estado(fd)) === version(before) ? version(before) : undefined;
 }
 
-/** The same for the file that a name leads to. */
+/** Does the same for the file that a name leads to. */
 export function verificaNombre(place: Place, folder: number, name: string, inode: BigIntStats, content: Buffer) {
   return attempt(() => {
     const fd = place.abre(folder, name, place.fs.constants.O_RDONLY);
@@ -43,14 +43,14 @@ export interface UnnamedFile {
   inode: BigIntStats;
 }
 
-/** Whole and on the disk. It goes with the engine unless it gets a name. */
+/** Writes a file without a name, whole and on the disk. It goes with the engine unless it gets a name. */
 export function escribeAnon(place: Place, content: Buffer, mode: number): UnnamedFile {
   const { fs } = place;
   const { O_RDWR, O_DIRECTORY } = fs.constants;
   const fd = place.abre(place.propia('tmp-web'), '.', O_RDWR | O_DIRECTORY | TMPFILE, PRIVATE);
   const inode = place.estado(fd);
   fs.writeFileSync(fd, content);
-  // The engine's umask would leave it to its owner alone.
+  // The engine's umask would leave the file to its owner alone.
   fs.fchmodSync(fd, mode);
   fs.fsyncSync(fd);
   if (!verifica(place, fd, inode, content)) refuse('no se pudo escribir el contenido');

@@ -3,7 +3,7 @@ import { codeOf, messageOf } from '../../../../base/answer.ts';
 
 const UNFIT_DISK = 'en este disco no se pueden cambiar archivos desde aquí: no permite hacerlo sin riesgo de perderlos';
 
-/** For a step that could not even be tried. No error of the system has this name. */
+/** The code of a step that could not even be tried. No error of the system has this name. */
 export const NO_PYTHON = 'NO_PYTHON';
 
 export const FILES_ERR: ReadonlyMap<string, string> = new Map([
@@ -36,7 +36,7 @@ export function sentenceOf(failure: unknown): string {
   return code ? (FILES_ERR.get(code) ?? `no se pudo (${code})`) : messageOf(failure);
 }
 
-/** The same within another sentence. */
+/** The reason of a failure, for use within another sentence. */
 export function reasonOf(failure: unknown): string {
   const code = codeOf(failure);
   return code ? (FILES_ERR.get(code) ?? code) : 'error';

@@ -11,7 +11,7 @@ import { ayudante, moveToTrash, renombra2, unlessDone } from './steps.ts';
 
 interface Entry {
   name: string;
-  /** Its path below the root. */
+  /** The entry's path below the root. */
   names: string[];
   /** Opens the folder that it lies in. */
   parent(): number;
@@ -21,7 +21,7 @@ type Operation = (place: Place, entry: Entry, request: Fields) => Fields;
 
 const notice = (isFlushed: boolean, aviso: string) => (isFlushed ? {} : { aviso });
 
-/** The top level holds the workspaces, which have an owner of their own. */
+/** Refuses the top level: it holds the workspaces, which have an owner of their own. */
 function onlyBelowWorkspaces({ names }: Entry, sentence: string): void {
   if (names.length === 1) refuse(sentence);
 }
@@ -100,7 +100,10 @@ export type RootSeen = (raiz: string) => void;
 export function createExplorer(outside: Outside) {
   const FILES_RAIZ_ID = new Map<unknown, string>();
 
-  /** Answers the operation's data. Throws its refusals and failures, which `sentenceOf` puts into words. */
+  /**
+   * Carries out an operation and answers its data. Throws its refusals and failures, which `sentenceOf` puts into
+   * words.
+   */
   return function filesOp(given: unknown, FILES_AVISA: RootSeen): Fields {
     const request = recordOf(given);
     const { root, op, p, _raizId } = request;

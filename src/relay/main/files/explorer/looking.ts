@@ -8,17 +8,17 @@ import { isSame, type Place, version } from './place.ts';
 
 const FILES_LEER_MAX = 5 * MiB;
 const FILES_LISTA_MAX = 5000;
-/** Entries looked at, hidden ones included. */
+/** How many entries are looked at, hidden ones included. */
 const FILES_ESCANEO_MAX = 50_000;
 
 export interface ListedEntry {
   name: string;
   dir: boolean;
-  /** Bytes; 0 for a folder. */
+  /** In bytes; 0 for a folder. */
   size: number;
-  /** Milliseconds. */
+  /** The time of the last change, in ms. */
   mtime: number;
-  /** A file that has other names, too. */
+  /** True for a file that has other names, too. */
   enlazado: boolean;
 }
 

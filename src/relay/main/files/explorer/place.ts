@@ -12,7 +12,9 @@ export interface Outside extends Pick<Services, 'fs' | 'spawnSync'> {
   now(): number;
 }
 
-/** Leads into that very folder. Only Linux has such a path: elsewhere nothing below the root is found. */
+/**
+ * The path of a name in that very open folder. Only Linux has such a path: elsewhere nothing below the root is found.
+ */
 export const at = (folder: number, name: string) => `${pathOf(folder)}/${name}`;
 
 /** The folders of `.zuv` that belong to the explorer: its trash, and where files wait for their names. */
@@ -20,21 +22,21 @@ type OwnFolder = 'papelera-web' | 'tmp-web';
 
 /** What one operation has open. */
 export interface Place extends Outside {
-  /** Tells the root from any other folder in its place. */
+  /** The root's identity, which tells it from any other folder in its place. */
   raiz: string;
   /** Opens without following a link, and without waiting for the other end of a named pipe. */
   abre(folder: number, name: string, access: number, mode?: number): number;
   /** The folder at the end of these names. */
   carpeta(names: string[]): number;
   propia(name: OwnFolder): number;
-  /** Of the entry itself; undefined when there is none. */
+  /** The status of the entry itself, also when it is a link; undefined when there is none. */
   mira(folder: number, name: string): BigIntStats | undefined;
   estado(fd: number): BigIntStats;
   /** Whether the names in these folders have reached the disk. */
   vuelca(...folders: number[]): boolean;
 }
 
-/** Changes with every write: nobody can set back the time of the last change. */
+/** The version of a file, which changes with every write: nobody can set back the time of the last change. */
 export const version = ({ mtimeNs, ctimeNs, size, ino }: BigIntStats) => [mtimeNs, ctimeNs, size, ino].join(':');
 
 export const isSame = (one: BigIntStats | undefined, other: BigIntStats | undefined) =>
@@ -46,7 +48,10 @@ function openRoot(fs: FileSystem, root: unknown): number {
   return openFolderWithoutLinks({ fs, platform: 'linux' }, root).fd;
 }
 
-/** `expected` is what the root was before, if that is known. */
+/**
+ * Opens a root for one operation, and closes all that this has opened. `expected` is what the root was before, if that
+ * is known.
+ */
 export function withPlace<T>(outside: Outside, root: unknown, expected: unknown, use: (place: Place) => T): T {
   const { fs } = outside;
   const { O_RDONLY, O_DIRECTORY, O_NOFOLLOW, O_NONBLOCK } = fs.constants;

@@ -13,9 +13,9 @@ const PERMISSIONS = 0o777n;
 export interface OpenedFile {
   parent: number;
   name: string;
-  /** Its path below the root. */
+  /** The file's path below the root. */
   names: string[];
-  /** As the read told it. */
+  /** The version that the read has told. */
   ver: unknown;
 }
 
@@ -43,7 +43,7 @@ function exchange(place: Place, { parent, name }: OpenedFile, draft: UnnamedFile
     if (isSame(place.mira(parent, name), draft.inode)) return true;
     const left = place.mira(waiting, parked);
     if (left && !isSame(left, draft.inode)) return false;
-    // Else each try would leave a copy of the new text.
+    // Otherwise each try would leave a copy of the new text.
     attempt(() => place.fs.unlinkSync(at(waiting, parked)));
     refuse(`no se guardó: ${reasonOf(failure)} (tu texto sigue en el editor)`);
   }

@@ -9,7 +9,10 @@ const STEP_MS = 10_000;
 
 const RENAME_NOREPLACE = 1;
 
-/** The descriptors become those of the program, from 3 on. After a failure the step may have been done all the same. */
+/**
+ * Has the helper program do one step. The descriptors become those of the program, from 3 on. After a failure the step
+ * may have been done all the same.
+ */
 export function ayudante({ spawnSync }: Outside, descriptors: number[], step: string[]): void {
   const { error, status, stdout } = spawnSync(PYTHON, ayudanteArgs(step), {
     env: {},
@@ -23,7 +26,7 @@ export function ayudante({ spawnSync }: Outside, descriptors: number[], step: st
   if (error || status !== 0) throw systemFailure('no se pudo mover', 'EIO');
   const code = printedCode(stdout);
   if (!code) return;
-  // So a drive says that it can neither exchange names nor refuse to replace one.
+  // This is how a drive says that it can neither exchange names nor refuse to replace one.
   const isUnfit = code === 'EINVAL' && step[0] !== 'm';
   throw systemFailure('no se pudo mover', isUnfit ? 'ENOTSUP' : code);
 }
@@ -46,7 +49,7 @@ export function renombra2(place: Place, from: number, name: string, to: number, 
   );
 }
 
-/** Answers where in the root it lies now. */
+/** Moves an entry to the explorer's trash. Answers where in the root it lies now. */
 export function moveToTrash(place: Place, from: number, name: string, names: string[], fate: Fate) {
   const folder = place.propia('papelera-web');
   const newName = nombrePap(place.now(), names, fate);

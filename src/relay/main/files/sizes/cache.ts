@@ -12,10 +12,13 @@ import { KiB, MiB } from '../../../../base/sizes.ts';
 import { createFolderSizes, type FolderSizes, isListed, isSize, MAX } from './folders.ts';
 
 const CACHE_MAX = 32 * MiB;
-/** Read or written at a time, so that the main loop goes on. */
+/** How many bytes are read or written at a time, so that the main loop goes on. */
 const PIECE = 256 * KiB;
 
-/** Neither can stand inside a text of JSON, where quotation marks and line breaks are escaped. */
+/**
+ * What stands around the list and between its pairs. Neither can stand inside a text of JSON, where quotation marks and
+ * line breaks are escaped.
+ */
 const LIST = ',"e":[';
 const NEXT_PAIR = ',\n';
 const END = ']}';
@@ -31,7 +34,7 @@ export interface CachedSizes {
 
 export const cacheFile = (folder: string, root: string) => join(folder, `tamanos-${sha256Hex(root).slice(0, 16)}.json`);
 
-/** Undefined when the list is damaged or too long. */
+/** Reads a list of sizes. Undefined when it is damaged or too long. */
 async function sizesIn({ clock }: Outside, list: Buffer): Promise<FolderSizes | undefined> {
   const pause = pacing(clock);
   const sizes = createFolderSizes();
@@ -80,7 +83,7 @@ function* piecesOf(head: string, sizes: FolderSizes): Generator<string> {
   yield piece + END;
 }
 
-/** A failure leaves the file as it was. */
+/** Keeps a measurement for the next engine. A failure leaves the file as it was. */
 export async function writeSizes(outside: Outside, file: string, root: string, measured: CachedSizes): Promise<void> {
   const { at, total, parcial, sizes } = measured;
   const head = JSON.stringify({ root, at, total, parcial }).slice(0, -1) + LIST;

@@ -1,10 +1,10 @@
-/** Folders kept for a root. */
+/** How many folders are kept for a root. */
 export const MAX = 200_000;
 
 /** A folder's path below the root, empty for the root itself, and its bytes. */
 export type FolderSize = [path: string, bytes: number];
 
-/** Whether a size may be shown for it: nothing hidden is listed. */
+/** Whether a folder's size may be shown: nothing hidden is listed. */
 export const isListed = (path: string) =>
   path === '' || path.split('/').every((name) => name !== '' && !name.startsWith('.'));
 
@@ -32,7 +32,7 @@ export function createFolderSizes(max = MAX) {
       byDepth[depth]?.push(path);
       map.set(path, bytes);
     },
-    /** The shallowest first. */
+    /** All sizes, of the shallowest folders first. */
     *entries(): Generator<FolderSize> {
       for (const paths of byDepth) for (const path of paths) yield [path, map.get(path) ?? 0];
     },

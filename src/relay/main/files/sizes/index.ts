@@ -29,7 +29,7 @@ export interface SizesParts {
   command?: string[];
 }
 
-/** The root of a listing; undefined for any other operation, and for one that failed. */
+/** The root that was listed; undefined for any other operation, and for one that failed. */
 function listedRoot(request: unknown, answer: FilesAnswer): string | undefined {
   const { op, root } = recordOf(request);
   const isListing = op === 'list' && answer.ok && Array.isArray(answer.items);
@@ -101,7 +101,7 @@ export function tamanosCarpetas({ services, cacheFolder, command = TAM_CMD(servi
   }
 
   return {
-    /** Resolves with a listing's answer and the sizes that are known, and with any other answer as it is. */
+    /** Adds the known sizes to a listing's answer. Any other answer stays as it is. */
     async pon(request: unknown, answer: FilesAnswer): Promise<FilesAnswer> {
       const root = listedRoot(request, answer);
       if (root === undefined || !answer.ok) return answer;

@@ -43,7 +43,7 @@ function readerFor(root: string, sizes: FolderSizes) {
   });
 }
 
-/** Resolves with nothing when the measurement does not count. `end` stops it. */
+/** Measures the folders of a root. Resolves with nothing when the measurement does not count. `end` stops it. */
 export function mide({ spawn, clock }: Pick<Services, 'spawn' | 'clock'>, command: string[], root: string) {
   const sizes = createFolderSizes();
   const [program = '', ...args] = command;
@@ -56,7 +56,7 @@ export function mide({ spawn, clock }: Pick<Services, 'spawn' | 'clock'>, comman
   }
 
   const readMore = readerFor(root, sizes);
-  // There is none when the program could not be started.
+  // A program that could not be started has no output.
   child.stdout?.on('data', (chunk: Buffer) => {
     if (!isBad && !readMore(chunk)) end();
   });

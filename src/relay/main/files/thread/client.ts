@@ -28,13 +28,13 @@ interface Outstanding {
 
 export function createFilesThread(clock: Clock, script: string) {
   let filesW: Worker | undefined;
-  /** One that took too long. Until it has really ended, a second one could work on the same files. */
+  /** A thread that took too long. Until it has really ended, a second one could work on the same files. */
   let filesMuriendo: Worker | undefined;
   let isOver = false;
   /** The operation that was asked for last. Those before it are over by its end. */
   let last: Promise<unknown> = Promise.resolve();
   const filesEspera = new Map<string, Outstanding>();
-  /** A folder that takes the place of a root is refused, also by a new thread. */
+  /** The identity of each root. A folder that takes the place of one is refused, also by a new thread. */
   const FILES_RAIZ_RELE = new Map<unknown, string>();
 
   function settle(id: string, value: FilesAnswer): void {
@@ -91,11 +91,11 @@ export function createFilesThread(clock: Clock, script: string) {
     }
   }
 
-  /** What has begun is over and answered by then, unless the disk hangs. */
+  /** Settles once what has begun is over and answered, unless the disk hangs. */
   const settled = () => within(clock, waits.answersAtQuit, allAnswered(), undefined);
 
   return {
-    /** Resolves with the operation's answer, and never rejects. */
+    /** Carries out an operation in the thread. Resolves with its answer, and never rejects. */
     async filesEnHilo(given: unknown): Promise<FilesAnswer> {
       if (isOver) return INTERRUPTED;
       if (filesMuriendo) return STILL_BUSY;
@@ -115,7 +115,7 @@ export function createFilesThread(clock: Clock, script: string) {
       return answered;
     },
     settled,
-    /** For a quit, after which nothing may begin. */
+    /** Lets nothing more begin, and settles once the rest is over. For a quit. */
     async finish(): Promise<void> {
       isOver = true;
       await settled();

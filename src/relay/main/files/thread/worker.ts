@@ -17,7 +17,7 @@ export type FromFilesThread =
   /** The identity of the root, before anything is done in it: the thread may never get to its answer. */
   | { pin: string; root: unknown }
   | { id: string; value: FilesAnswer }
-  /** On its way to those who hear them in the main process. */
+  /** A fault of the thread's code, on its way to those who hear faults in the main process. */
   | { fault: Error };
 
 const SENTENCE_MAX = 2000;

@@ -8,7 +8,7 @@ export type AttachmentRefusal = Extract<AttachmentAnswer, { ok: false }>;
 
 export const refused = (error: string): AttachmentRefusal => ({ ok: false, error });
 
-/** What could not be done, and why, if the user can mend it. */
+/** A refusal that says what could not be done, and why, if the user can mend it. */
 export function failed(what: string, code = ''): AttachmentRefusal {
   const cause = FILES_ERR.get(code);
   return refused(cause ? `${what}: ${cause}` : what);

@@ -28,8 +28,8 @@ import {
 const PRINTED_MAX = 200;
 
 /**
- * One step of the helper program, without blocking the main loop. The descriptors become those of the program, from 3
- * on. Answers the error's code, if any; after "EIO" the step may have been done all the same. Settles only when the
+ * Has the helper program do one step, without blocking the main loop. The descriptors become those of the program, from
+ * 3 on. Answers the error's code, if any; after "EIO" the step may have been done all the same. Settles only when the
  * program is gone and can do nothing any more.
  */
 async function ayudanteAsync(
@@ -47,11 +47,11 @@ async function ayudanteAsync(
 
 export interface Copy {
   path: string;
-  /** On the monotonic clock. */
+  /** When the copy must be over, on the monotonic clock. */
   deadline: number;
-  /** It was answered as too late, so nothing may come of it any more. */
+  /** True once it was answered as too late, so nothing may come of it any more. */
   isCut: boolean;
-  /** It may be getting its name at this moment. */
+  /** True while it may be getting its name. */
   isPublishing: boolean;
 }
 
@@ -59,19 +59,19 @@ type Received = Answer<{ bytes: number }, Pick<AttachmentRefusal, 'caido'>>;
 
 const MAC_ADJ_MAX = 32 * MiB;
 const MAC_PARTE = 2 * MiB;
-/** A Mac that sleeps must not hold up a paste. */
+/** How long the first part may take: a Mac that sleeps must not hold up a paste. */
 const MAC_PRIMERA = 15_000;
 const LATER_PART = 60_000;
 const NAMING = 10_000;
 const SHORTEST_NAMING = 200;
-/** The web server reads it like any other attachment. */
+/** The permissions of the copy: the web server reads it like any other attachment. */
 const READABLE = 0o644;
 
 const CHANGED = refused('el archivo del Mac cambió mientras se copiaba');
 
 const isVersion = (version: unknown) => typeof version === 'number' || textOf(version) !== '';
 
-/** Writes the parts one behind the other. */
+/** Asks the Mac for one part after the other, and writes them. */
 async function receive({ clock, machine }: Services, copy: Copy, file: FileHandle): Promise<Received> {
   let begun: { size: number; version: unknown } | undefined;
   let offset = 0;
@@ -106,7 +106,7 @@ async function copyInto(services: Services, copy: Copy, folder: OpenFolder): Pro
   const { path } = copy;
   const name = basename(path);
 
-  /** Null when nothing has the name. */
+  /** What has the name now, or null. */
   const look = () =>
     fs.promises.lstat(join(folder.path, name), { bigint: true }).catch((failure) => {
       if (isMissing(failure)) return null;
@@ -140,7 +140,10 @@ async function copyInto(services: Services, copy: Copy, folder: OpenFolder): Pro
   }
 }
 
-/** Made if need be: the first thing that is ever attached may come from the Mac. */
+/**
+ * Opens the folder of attachments, and makes it if need be: the first thing that is ever attached may come from the
+ * Mac.
+ */
 function openTarget(services: Services, folder: string): OpenFolder {
   const parent = openFolderWithoutLinks(services, dirname(folder));
   attempt(() => services.fs.mkdirSync(join(parent.path, basename(folder)), PASSABLE));

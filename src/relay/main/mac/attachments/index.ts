@@ -10,7 +10,7 @@ import { type Copy, traeUno } from './copy.ts';
 export type { AttachmentAnswer } from './answers.ts';
 
 interface Waiting extends Copy {
-  /** Only the first answer counts. */
+  /** Answers who has asked. Only the first answer counts. */
   answer(answer: AttachmentAnswer): void;
   stopWaiting(): void;
 }
@@ -29,7 +29,10 @@ function isAttachment(path: unknown): path is string {
   return dirname(path) === dataRoot.attachmentsDir && name.length <= NAME_MAX && !name.startsWith('.');
 }
 
-/** The answer comes in time and never rejects. A file that several ask for is copied once. */
+/**
+ * Answers what copies a file from the Mac. Its answer comes in time and never rejects, and a file that several ask for
+ * is copied once.
+ */
 export function createAttachmentCopies(services: Services): (path: unknown) => Promise<AttachmentAnswer> {
   const { clock, env } = services;
   const macVuelo = new Map<string, Promise<AttachmentAnswer>>();

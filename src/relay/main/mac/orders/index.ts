@@ -13,7 +13,7 @@ export interface Orders extends MacConnector<Owner> {
   start(): void;
 }
 
-/** After any other stop the turn may be tried again, and goes on with what it has ordered. */
+/** The user's own stops. After any other, the turn may be tried again, and goes on with what it has ordered. */
 const MAC_PARA_DUENO: ReadonlySet<string | null> = new Set([
   ...STOPS_OF_USER,
   'you stopped it',
@@ -23,7 +23,7 @@ const MAC_PARA_DUENO: ReadonlySet<string | null> = new Set([
   'the agent was closed',
   'se eliminó el chat',
   'the chat was deleted',
-  // One that is delivered late.
+  // A stop that is delivered late.
   'parada pendiente',
 ]);
 
@@ -36,7 +36,7 @@ export function createOrders(services: Services): Orders {
   const folder = machine.ownersMac.orders;
   const lineage = createLineage(services, folder);
   const outbox = createOutbox(services, folder);
-  /** A computer without a connector has no such folder. */
+  /** Whether agents can order anything: a computer without a connector has no such folder. */
   let isOn = false;
 
   function macApunta(key: string, pid: number | undefined): void {

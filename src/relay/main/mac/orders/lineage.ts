@@ -16,24 +16,26 @@ interface Dated {
 
 interface Known {
   chats: Map<string, (Owner & Dated)[]>;
-  /** In the order in which they came. */
+  /** The chat of each request, in the order in which they came. */
   requests: Map<string, { c: string } & Dated>;
 }
 
 export interface Lineage {
   macRecuerda(reqId: string, convId: string): void;
-  /** Nothing when nobody knows which chat the run is for. */
+  /** Notes who works for the chat of a run. Does nothing when nobody knows that chat. */
   note(key: string, owners: Owner[]): void;
   /** All that ran in the last day for the chat of this request. */
   ownersFor(reqId: string): Owner[];
-  /** The Mac's tools offer commands there only while this file tells that somebody will end them. */
+  /**
+   * Makes the file if it is missing: the Mac's tools offer commands only while it tells that somebody will end them.
+   */
   offer(): void;
 }
 
 const FILE_MAX = 64 * MiB;
-/** No chat has such an id. */
+/** The requests' place among the chats. No chat has such an id. */
 const REQUESTS = '#req';
-/** So many stay known however old they are: a turn may take longer than a day. */
+/** How many requests stay known however old they are: a turn may take longer than a day. */
 const REQUESTS_KEPT = 2000;
 
 export function createLineage(services: Pick<Services, 'clock' | 'fs' | 'platform'>, folder: string): Lineage {
@@ -45,7 +47,7 @@ export function createLineage(services: Pick<Services, 'clock' | 'fs' | 'platfor
 
   const isRecent = ({ at }: Dated) => clock.now() - at < DAY;
 
-  /** Every run writes, and most failures last. */
+  /** Logs the first failure alone: every run writes, and most failures last. */
   function tellOnce(failure: unknown): void {
     if (!isTold) console.error('[motor] no se pudo apuntar qué agentes trabajan en el Mac:', messageOf(failure));
     isTold = true;
@@ -85,7 +87,7 @@ export function createLineage(services: Pick<Services, 'clock' | 'fs' | 'platfor
     return Object.fromEntries([...chats, ...(recent.length > 0 ? [[REQUESTS, Object.fromEntries(recent)]] : [])]);
   }
 
-  /** Sub-turns run under ids of their own. */
+  /** The chat for which a run works. Sub-turns run under ids of their own. */
   function macConvDe(key: string): string | undefined {
     const { requests } = known();
     const reqId = requests.has(key) ? key : [...requests.keys()].find((id) => isPartOf(key, id));

@@ -20,9 +20,9 @@ interface Cancellation {
 }
 
 export interface Outbox {
-  /** Each owner once. */
+  /** Has all that these have ordered ended. `owners` names each once. */
   cancel(owners: Owner[]): void;
-  /** Goes on until all is confirmed or a day old. */
+  /** Sends again what is not confirmed, until all is confirmed or a day old. */
   macReenvia(): void;
 }
 
@@ -52,7 +52,7 @@ export function createOutbox(services: Services, folder: string): Outbox {
     }));
   }
 
-  /** Those that still have to be confirmed. */
+  /** The cancellations that still have to be confirmed. */
   function macVivas(): Cancellation[] {
     loaded = (loaded ?? load()).filter(({ duenos, at }) => duenos.length > 0 && clock.now() - at < DAY);
     return loaded;

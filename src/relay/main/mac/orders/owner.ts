@@ -3,12 +3,12 @@ import { attempt } from '../../../../base/answer.ts';
 import { type Fields, numberOf, textOf } from '../../../../base/json.ts';
 import type { Services } from '../../../../base/main/services.ts';
 
-/** The process of an agent, as the connector knows who ordered what. Its id alone would be given out again. */
+/** The process of an agent, by which the connector knows who ordered what. Its id alone would be given out again. */
 export interface Owner {
-  /** The start of the machine: 32 hexadecimal digits. */
+  /** Names the start of the machine, in 32 hexadecimal digits. */
   boot: string;
   pid: number;
-  /** In ticks since then. */
+  /** When the process began, in ticks since then. */
   start: number;
 }
 
@@ -32,8 +32,8 @@ function ownerOf(system: System, pid: number): Owner[] {
 }
 
 /**
- * What npm installs as a program may only launch the real one, which then orders on the Mac. That reads the same input,
- * unlike anything else that an agent starts.
+ * The processes that one has launched in its place. What npm installs as a program may only launch the real one, which
+ * then orders on the Mac. That reads the same input, unlike anything else that an agent starts.
  */
 function launchedBy({ fs }: System, pid: number): number[] {
   const inputOf = (id: number) => attempt(() => fs.readlinkSync(`/proc/${id}/fd/0`));
@@ -42,6 +42,6 @@ function launchedBy({ fs }: System, pid: number): number[] {
   return children.filter((child) => inputOf(child) === inputOf(pid));
 }
 
-/** The process, and the one that it has launched. Nobody when there is no such process any more. */
+/** The owners that a process stands for: itself, and the one that it has launched. None when it is no longer there. */
 export const ownersOf = (system: System, pid: number | undefined): Owner[] =>
   pid ? [pid, ...launchedBy(system, pid)].flatMap((id) => ownerOf(system, id)) : [];

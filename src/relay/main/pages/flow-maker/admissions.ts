@@ -14,7 +14,7 @@ const KEPT_MAX = 2000;
 const KEPT_FOR = HOUR;
 
 const VIDA_MS = 15 * MINUTE;
-/** The page's clock may be ahead by this much. */
+/** How far ahead the page's clock may be. */
 const AHEAD_MAX = MINUTE;
 
 /** The time of the click in base 36, and six random characters. */
@@ -25,10 +25,10 @@ const timeOf = (reqId: string) => Number.parseInt(RQ.exec(reqId)?.[1] ?? '', 36)
 export const isRequestId = (reqId: string) => RQ.test(reqId);
 
 export interface Admissions {
-  /** Throws while the record cannot be read. */
+  /** Whether the request was let in before. Throws while the record cannot be read. */
   has(reqId: string): boolean;
   isRecent(reqId: string): boolean;
-  /** Throws when it cannot be recorded. */
+  /** Notes that the request is let in. Throws when it cannot be recorded. */
   apunta(reqId: string): void;
 }
 

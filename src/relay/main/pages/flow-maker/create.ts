@@ -17,7 +17,7 @@ export interface CreationPorts {
   admissions: Admissions;
   /** The Claude model that the page chose last. */
   reserva(): string | null;
-  /** The one call of the model. */
+  /** Makes the one call of the model. */
   corre(prompt: string, model: string, reqId: string): Promise<RunResult>;
 }
 
@@ -57,7 +57,7 @@ export function createCreations({ admissions, reserva, corre }: CreationPorts) {
     }
   }
 
-  /** Why the id lets nothing in. */
+  /** Why a request with this id is not let in; empty when it is. */
   function refusedId(reqId: string): string {
     try {
       if (admissions.has(reqId)) return 'Esa petición ya se atendió: pulsa otra vez «Crear con IA» si quieres otra.';
@@ -75,7 +75,7 @@ export function createCreations({ admissions, reserva, corre }: CreationPorts) {
     return enMarcha.size > 0 ? 'Ya se está creando un flujo: espera a que termine.' : '';
   }
 
-  /** Nothing waits before the creation has begun, so two requests never both begin one. */
+  /** Creates a flow. Nothing waits before that has begun, so two requests never both begin one. */
   return function crea(request: unknown): FlowAnswer | Promise<FlowAnswer> {
     const fields = recordOf(request);
     const reqId = textOf(fields.reqId);

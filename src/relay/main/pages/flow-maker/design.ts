@@ -14,7 +14,7 @@ const LINKS_MAX = 1000;
 
 const NODE_TYPES = ['inicio', 'paso', 'decision', 'fin'] as const;
 
-/** Tabs and line breaks stay. */
+/** The control characters. Tabs and line breaks stay. */
 const CONTROLS = /[^\P{Cc}\t\n\r\u0080-\u009f]/gu;
 
 const refusal = (what: string) => ({ ok: false as const, error: `${what} No se ha guardado nada.` });

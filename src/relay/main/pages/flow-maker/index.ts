@@ -25,7 +25,7 @@ export function registerFlowMaker(context: MainContext, { accounts, agents, turn
   const { promises } = services.fs;
   const { leases, settings, models } = accounts;
 
-  /** Always a new one: nobody tries again after a failure. */
+  /** Leases a key, always a new one: nobody tries again after a failure. */
   const lease = () => leases.withProviderLock('claude', () => leases.subscriptionsCredential('claude', true));
 
   function forget(reqId: string): void {
@@ -35,7 +35,7 @@ export function registerFlowMaker(context: MainContext, { accounts, agents, turn
     turns.reloj.olvida(reqId);
   }
 
-  /** Only one is in use at a time, and a kill leaves it. */
+  /** Clears away the calls' folders. Only one is in use at a time, and a kill leaves it. */
   async function clearFolders(): Promise<void> {
     const folders = (await promises.readdir(profile)).filter((name) => name.startsWith(FOLDER));
     await Promise.all(folders.map((name) => promises.rm(join(profile, name), { recursive: true, force: true })));
