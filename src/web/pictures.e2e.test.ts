@@ -11,7 +11,7 @@ import { createWorld, type World } from '../../test/world.ts';
 
 const TEXT = '#kbEdContent';
 
-/** As large as those of a phone: what comes behind a picture's end is not drawn. */
+/** Pastes a photo as large as those of a phone: what comes behind a picture's end is not drawn. */
 const pastePhoto = (page: Page, name: string) =>
   page.evaluate(async (name) => {
     const canvas = Object.assign(document.createElement('canvas'), { width: 40, height: 30 });
@@ -23,7 +23,7 @@ const pastePhoto = (page: Page, name: string) =>
     document.activeElement?.dispatchEvent(event);
   }, name);
 
-/** Its words and pictures; one without its file is none. */
+/** The words and pictures of the card on disk. A picture without its file is none. */
 const stored = (world: World) =>
   storedBoard(world)
     .value.boards[0]?.cards.k1?.content?.replace(/<img src="([^"]*)">/g, (_, address) =>

@@ -8,7 +8,7 @@ export interface TextRecord {
 
 export interface ElementRecord {
   id: string;
-  /** In lower case, but for some names of SVG. */
+  /** The element's name, in lower case but for some of SVG. */
   tag: string;
   attrs: Record<string, string>;
   /** Live properties: `value`, `checked`, `selectedIndex`, `open`, `scrollTop`, `scrollLeft`, `editorVersion`. */
@@ -16,7 +16,7 @@ export interface ElementRecord {
   children: PageRecord[];
 }
 
-/** Never changes once it is made, so the same object always means the same content. */
+/** A node of the page. It never changes once it is made, so the same object always means the same content. */
 export type PageRecord = TextRecord | ElementRecord;
 
 export interface FocusRecord {
@@ -34,7 +34,7 @@ export interface PageCapture {
   focus: FocusRecord | null;
   /** Large images of the tree by the token that stands for them there, unless the server holds them already. */
   inline: Record<string, string>;
-  /** Those of the document's root element. */
+  /** What is known of the document around the tree: the attributes of its root element. */
   document: { attrs: Record<string, string> };
   tree: ElementRecord;
 }
@@ -44,27 +44,27 @@ export interface NativeDialog {
   id: string;
   kind: 'folder' | 'browse';
   title: string;
-  /** Stands for a folder, as everywhere here: a browser never names a path. */
+  /** The handle of a folder, as everywhere here: a browser never names a path. */
   defaultFolder: string;
-  /** That folder cannot be chosen itself. In it a new one of this name is offered, which is free. */
+  /** The free name of a new folder, when one is offered. Then `defaultFolder` cannot be chosen itself. */
   newFolder?: string;
 }
 
 export interface FolderEntry {
   id: string;
   name: string;
-  /** For the user to read. */
+  /** The path, for the user to read. */
   path: string;
 }
 
 /** What a browser sees of a folder. */
 export interface FolderListing {
   current: FolderEntry;
-  /** Null at the data root. */
+  /** The folder around it; null at the data root. */
   parent: FolderEntry | null;
   children: FolderEntry[];
   files: { name: string; url: string }[];
-  /** It holds more than is listed. */
+  /** Set when it holds more than is listed. */
   hasMore?: true;
 }
 
@@ -87,15 +87,15 @@ export interface AuthAttempt {
   provider: string;
   kind: 'auth';
   title: string;
-  /** He is given a code there, which the program waits for. */
+  /** Whether the user is given a code there, which the program waits for. */
   needsCode: boolean;
-  /** Empty until its program has told it. */
+  /** The address of the provider's page. Empty until the program has told it. */
   url: string;
-  /** To be typed there. Empty until its program has told it. */
+  /** The code that the user types there. Empty until the program has told it. */
   code: string;
   /** Where `url` may lead: origins with their paths. */
   pages: string[];
-  /** What the program says of the last one, while it waits for another. */
+  /** What the program says of the last code, while it waits for another. */
   complaint?: string;
 }
 
@@ -113,13 +113,13 @@ export interface InterruptedExecution {
   convId: string;
   owners: string[];
   at: number;
-  /** Of its chat, for the user to read. */
+  /** The title of its chat, for the user to read. */
   title?: string;
 }
 
 /** What a browser gets. Equal states give equal texts, so the order of its fields is fixed. */
 export interface PageSnapshot {
-  /** New with every start of the server. */
+  /** Names the server's start: each has a new one. */
   epoch: string;
   revision: number;
   context: string;
@@ -133,7 +133,7 @@ export interface PageSnapshot {
   /** The tab that may act. */
   controller: string | null;
   controlVersion: number;
-  /** Replaced whenever earlier input must not act any more. */
+  /** What an input must carry. Replaced whenever earlier input must not act any more. */
   fence: string;
   pending: UnconfirmedInput[];
   recovery: InterruptedExecution[];
@@ -144,23 +144,23 @@ export interface WebCommand {
   id: string;
   seq: number;
   epoch: string;
-  /** The record that it is for. */
+  /** The record that the input is for. */
   node: string;
   event: string;
   data: Record<string, unknown>;
-  /** That of the view in which the user made it. */
+  /** The context of the view in which the user made it. */
   context: string;
 }
 
 /** What an input has brought about. */
 export interface CommandResult {
-  /** "interaction": nothing had to be saved. */
+  /** "interaction" when nothing had to be saved. */
   state: 'persisted' | 'interaction';
   revision: number;
   at?: number;
-  /** Of the rich field that it was for. */
+  /** The version of the rich field that it was for. */
   editorVersion?: number | null;
-  /** The page kept the browser from its own reaction. */
+  /** True when the page kept the browser from its own reaction. */
   prevented?: boolean;
   /** What the field that was edited last holds now, after a key or a click. */
   edited?: { node: string; value: string };

@@ -87,7 +87,7 @@ const resultOf = (world: World) => ({
   files: filesOf(world),
 });
 
-/** It lies over all else, and may have opened only after a try was given up. */
+/** Closes the card editor: it lies over all else, and may have opened only after a try was given up. */
 async function closeEditor(page: Page): Promise<void> {
   const field = page.locator('#kbEdContent');
   if (!(await field.isVisible())) return;

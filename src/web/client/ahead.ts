@@ -7,7 +7,7 @@ import { marksOf } from './state.ts';
 
 interface Letter {
   data: InputData;
-  /** It stands in the row of what goes to the server. */
+  /** True once it stands in the row of what goes to the server. */
   isSent?: boolean;
   hasLeft?: boolean;
 }
@@ -16,7 +16,7 @@ const textOf = (letters: Letter[]) => letters.map(({ data }) => data.key).join('
 
 export function createAhead(parts: Parts) {
   const { state, host } = parts;
-  /** Those that have not surely arrived. */
+  /** The letters that have not surely arrived. */
   let letters: Letter[] = [];
   /** The field from which a shortcut may be taking the focus elsewhere. */
   let left: Element | undefined;
@@ -37,7 +37,7 @@ export function createAhead(parts: Parts) {
     } catch (error) {
       const { isNotDispatched, hasActed } = marksOf(error);
       if (isNotDispatched || hasActed) forget(letter);
-      // Something before them was refused. Much later they would go into any field.
+      // Something before these letters was refused. Much later they would go into any field.
       else if (state.isController && letters.includes(letter)) parts.drafts.recoverText(take());
       throw error;
     }
@@ -50,22 +50,22 @@ export function createAhead(parts: Parts) {
     return text.trim().length > 1 ? text : '';
   }
 
-  /** Whatever the user does now comes after them. */
+  /** Sends the letters that wait, so that whatever the user does now comes after them. */
   function flush(): void {
     for (const letter of letters) if (!letter.isSent) send(letter).catch(parts.edits.tell);
   }
 
   return {
     flush,
-    /** The user has pressed a shortcut in a text. What he types next is for where that leads. */
+    /** Notes that the user has pressed a shortcut in a text. What he types next is for where that leads. */
     leave(field: Element): void {
       if (parts.connection.isBehind()) left = field;
     },
     isLeaving: () => state.isController && left !== undefined && left === document.activeElement,
     isEmpty: () => letters.length === 0,
-    /** A space goes on with them. Any other presses something. */
+    /** Whether a space would go on with the letters. Any other space presses something. */
     isWriting: () => letters.some(({ isSent }) => !(isSent && state.isController)),
-    /** The words that have not arrived, for whoever keeps them from now on. */
+    /** Hands over the words that have not arrived, to whoever keeps them from now on. */
     take,
 
     async type(data: InputData): Promise<void> {
@@ -73,7 +73,7 @@ export function createAhead(parts: Parts) {
       if (!state.isController) await parts.control.ensure(true);
     },
 
-    /** Takes the last one back. False when there is none here. */
+    /** Takes the last letter back. False when there is none here. */
     shorten(): boolean {
       const last = letters.at(-1);
       if (!last || last.isSent) return false;
@@ -81,7 +81,7 @@ export function createAhead(parts: Parts) {
       return true;
     },
 
-    /** The view shows what the user's last key has brought about. */
+    /** Puts the letters into the field that the user's last key has opened. The view shows it now. */
     arrive(): void {
       left = undefined;
       if (!isEditable(document.activeElement)) {
@@ -93,7 +93,10 @@ export function createAhead(parts: Parts) {
       if (waiting.length > 0) document.execCommand('insertText', false, textOf(waiting));
     },
 
-    /** Control is back. `hasActed`: so has the input that was on its way when it was lost. */
+    /**
+     * Sends once more what has not arrived: control is back. `hasActed`: so has the input that was on its way when it
+     * was lost.
+     */
     resume(hasActed: boolean): void {
       letters = letters.filter(({ hasLeft }) => !(hasLeft && hasActed)).map(({ data }) => ({ data }));
       if (!isEditable(parts.connection.focused())) parts.drafts.recoverText(take());

@@ -11,10 +11,10 @@ const WITH_DEVICE_CODE = 'Abre el enlace e introduce el código de dispositivo.'
 const WAITING = 'Esperando el enlace del proveedor…';
 const CHECKING = 'Comprobando conexión…';
 
-/** `tellsRefusal`: it is told here why the server would not take it, and nowhere else. */
+/** Sends what the user does. `tellsRefusal`: it is told here why the server would not take it, and nowhere else. */
 type Act = (action: { action: string; id: string; code?: string }, tellsRefusal: true) => Promise<unknown>;
 
-/** Fills `host` for one attempt. */
+/** Fills `host` with one sign-in. */
 export function createAuthView(host: HTMLElement, { id, title, needsCode }: AuthAttempt, action: Act) {
   const link = make('a', { target: '_blank', rel: 'noopener noreferrer', textContent: 'Abrir autorización' });
   const deviceCode = make('output');
@@ -25,13 +25,13 @@ export function createAuthView(host: HTMLElement, { id, title, needsCode }: Auth
   const leave = button('Cancelar conexión', cancel);
   /** Why the server has not taken the last press. */
   let refusal = '';
-  /** The program has a code, which it may still complain of. */
+  /** True while the program has a code, which it may still complain of. */
   let isChecking = false;
   let complaint = '';
 
   function tell(): void {
     const text = refusal || complaint || (isChecking ? CHECKING : link.hidden ? WAITING : '');
-    // Whoever has the page read to him hears it once.
+    // A screen reader says each text once.
     if (alert.textContent !== text) alert.textContent = text;
   }
 
@@ -49,7 +49,7 @@ export function createAuthView(host: HTMLElement, { id, title, needsCode }: Auth
   }
 
   async function cancel(): Promise<void> {
-    // Escape does not ask the button.
+    // Escape asks for this, too, while the button rests.
     if (leave.disabled) return;
     leave.disabled = true;
     leave.disabled = await send('auth-cancel');
@@ -79,7 +79,7 @@ export function createAuthView(host: HTMLElement, { id, title, needsCode }: Auth
   );
 
   return {
-    /** As its button does. */
+    /** Does what its button does. */
     cancel,
 
     update({ url, pages, code, ...attempt }: AuthAttempt): void {
@@ -87,7 +87,7 @@ export function createAuthView(host: HTMLElement, { id, title, needsCode }: Auth
       link.hidden = !address;
       if (address) link.href = address;
       else link.removeAttribute('href');
-      // Somebody may just be selecting it.
+      // Somebody may just be selecting the code.
       if (deviceCode.textContent !== code) deviceCode.textContent = code;
       complaint = attempt.complaint ?? '';
       tell();

@@ -2,11 +2,11 @@
 
 type Place = readonly number[];
 
-/** The browser types in pieces, which come back as one text. */
+/** Whether a text goes on with the one before it: the browser types in pieces, which come back as one text. */
 const isPiece = (node: Node) => node instanceof Text && node.previousSibling instanceof Text;
 const wholeNodes = (nodes: Iterable<Node>) => [...nodes].filter((node) => !isPiece(node));
 
-/** From the field down to the node, and then within it. */
+/** The place of an offset: the way from the field down to the node, and then within it. */
 function placeIn(field: Element, node: Node, offset: number): Place {
   if (isPiece(node)) {
     const before = node.previousSibling as Text;
@@ -18,13 +18,13 @@ function placeIn(field: Element, node: Node, offset: number): Place {
   return [...placeIn(field, parentNode, [...parentNode.childNodes].indexOf(node as ChildNode)), within];
 }
 
-/** As near as there is one. */
+/** Where a place is now, or as near as there is one. */
 function pointAt(field: Element, place: Place): [Node, number] {
   let node: Node = field;
   let offset = place.at(-1) ?? 0;
   for (const at of place.slice(0, -1)) {
     const inner = wholeNodes(node.childNodes)[at];
-    // Its line is gone, and none of the others is meant.
+    // The line of that place is gone, and none of the others is meant.
     if (!inner && !(node instanceof Text)) return [node, node.childNodes.length];
     node = inner ?? node;
   }
@@ -43,7 +43,7 @@ function selectionIn(field: Element): [anchor: Place, focus: Place] | undefined 
   return [placeIn(field, anchorNode, anchorOffset), placeIn(field, focusNode, focusOffset)];
 }
 
-/** At a letter of a text, or behind another node: the browser moves it along with them. */
+/** What the caret stands at: a letter of a text, or behind another node. The browser moves it along with them. */
 function surroundings(): unknown[] {
   const { anchorNode = null, anchorOffset = 0, focusNode = null, focusOffset = 0 } = getSelection() ?? {};
   const before = (node: Node | null, offset: number) => (node instanceof Text ? offset : node?.childNodes[offset - 1]);
@@ -61,7 +61,9 @@ export function rememberCaret(field: Element): () => void {
   };
 }
 
-/** What was typed comes back from the server as new nodes, also while its writer looks at another window. */
+/**
+ * Makes a change that may give the field new nodes, and keeps its caret, also while its writer looks at another window.
+ */
 export function keepCaret(field: Element, change: () => void): void {
   const putBack = document.activeElement === field ? rememberCaret(field) : undefined;
   change();

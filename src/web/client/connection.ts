@@ -8,13 +8,13 @@ import { checkGeneration, marksOf, textOfFailure } from './state.ts';
 
 const CHANGED = 'La conexión cambió';
 
-/** So long without any answer, and the line is dead. */
+/** After so long without any answer, the line is dead. */
 const SILENCE = 10_000;
 
-/** The line is down. The user is told after a moment, by the style sheet. */
+/** Marks the view while the line is down. The style sheet tells the user after a moment. */
 const AWAY = 'data-away';
 
-/** Follows this tab, whatever the classes that came from the server's window. */
+/** Animates the view while this tab is in use, whatever the classes that came from the server's window. */
 export function syncVisibility(): void {
   const isInactive = document.hidden || !document.hasFocus();
   document.documentElement.classList.toggle('zuv-motion-paused', isInactive);
@@ -27,14 +27,17 @@ export function createConnection(parts: Parts) {
   let stream: EventSource | undefined;
   let connecting: Promise<void> | undefined;
   let isDoubtful = false;
-  /** When it was last looked at. */
+  /** Whether the stream was open at the last look. */
   let wasOpen = true;
   /** What the user has done without control, which the server has to hear of once that is back. */
   const late = new Map<Element, () => void>();
-  /** Of the last state: where the server's focus is. */
+  /** Where the server's focus is, by the last state. */
   let focus: PageSnapshot['focus'] = null;
 
-  /** The server may have moved on by itself: to the next field, along a menu, or to the card that a key has marked. */
+  /**
+   * Moves the focus to where the server's is. That may have moved on by itself: to the next field, along a menu, or to
+   * the card that a key has marked.
+   */
   function followFocus(): void {
     const element = focus && view.nodes.get(focus.id);
     if (!focus || !(element instanceof HTMLElement) || document.activeElement === element) return;
@@ -54,7 +57,7 @@ export function createConnection(parts: Parts) {
     }
   }
 
-  /** The server still works on what the user has done, or the view does not show yet what has come of it. */
+  /** Whether the server still works on what the user has done, or the view does not show yet what has come of it. */
   const isBehind = () => !parts.queue.isIdle() || state.lastRevision < state.revisionFloor;
 
   function arrive(): void {
@@ -146,15 +149,18 @@ export function createConnection(parts: Parts) {
   }
 
   /**
-   * Something did not get through, so the stream may be a dead line too, which looks like a quiet one. `isSilent`:
-   * nobody has answered at all.
+   * Has the stream opened anew at the next look. Something did not get through, so it may be a dead line, which looks
+   * like a quiet one. `isSilent`: nobody has answered at all.
    */
   function doubt(isSilent = false): void {
     isDoubtful = true;
     if (isSilent) host.setAttribute(AWAY, '');
   }
 
-  /** Who only watches has nothing to send that would show him a dead line. */
+  /**
+   * Asks whether the server is there, for somebody who only watches: he has nothing to send that would show him a dead
+   * line.
+   */
   async function probe(watched: EventSource): Promise<void> {
     try {
       await parts.request('/session', undefined, { limit: SILENCE });
@@ -177,7 +183,7 @@ export function createConnection(parts: Parts) {
       await parts.control.take(false);
     } catch (error) {
       if (!state.session) throw error;
-      // What the user decides in the tools meanwhile overtakes it, and he goes on watching.
+      // A decision of the user in the tools overtakes this, and he goes on watching.
       if (!marksOf(error).isStale) {
         parts.control.lose();
         parts.tools.notice(textOfFailure(error));
@@ -189,7 +195,7 @@ export function createConnection(parts: Parts) {
   return {
     apply,
     isBehind,
-    /** What the user did has been answered, so the last state may be how things are now. */
+    /** Shows the last state if it may be how things are now: what the user did has been answered. */
     settled(): void {
       actLate();
       // An older state would take the user back to where he has just come from.
@@ -198,7 +204,7 @@ export function createConnection(parts: Parts) {
       arrive();
     },
     isOpen: () => stream !== undefined,
-    /** At once, or when this tab may act again. Of each element only the last counts. */
+    /** Does something at once, or when this tab may act again. Of each element only the last act counts. */
     withControl(element: Element, act: () => void): void {
       late.set(element, act);
       actLate();
@@ -219,7 +225,10 @@ export function createConnection(parts: Parts) {
 
     doubt,
 
-    /** A proxy that answers for a server which is away ends the stream for good, and a browser may try for minutes. */
+    /**
+     * Opens the stream anew if it is over. A proxy that answers for a server which is away ends it for good, and a
+     * browser may try for minutes.
+     */
     revive(): void {
       if (!stream) return;
       const isOpen = stream.readyState === EventSource.OPEN;
@@ -233,7 +242,7 @@ export function createConnection(parts: Parts) {
       if (state.isController) parts.request('/viewport', { client: state.client, ...windowSize() }).catch(() => {});
     },
 
-    /** Nothing of the session stays in the tab, but words that were never sent where it has just run out. */
+    /** Takes the session out of the tab. `keepsDrafts`: it has just run out, so words that were never sent stay. */
     teardown(keepsDrafts = false): void {
       if (keepsDrafts) parts.drafts.preserve();
       state.generation++;

@@ -4,11 +4,14 @@ import type { Parts } from './parts.ts';
 import { checkGeneration, failure, marksOf, type Session, textOfFailure } from './state.ts';
 
 const RENEWAL = 5000;
-/** Also as long as an answer to a renewal is worth waiting for. */
+/** How long a lease is good without a renewal, and an answer to one worth waiting for. */
 const FRESH = 10_000;
-/** A browser looks after a silent line only when it has something new to send. */
+/**
+ * How often a renewal on its way is followed by something else: a browser looks after a silent line only when it has
+ * something new to send.
+ */
 const REMINDER = 2000;
-/** So long without a tick of the timer, and the computer has slept. */
+/** After so long without a tick of the timer, the computer has slept. */
 const SLEEP = 3 * RENEWAL;
 
 const CHANGED = 'El control cambió durante la conexión';
@@ -21,7 +24,7 @@ interface Lease {
   next: number;
 }
 
-/** One clock may be set, and the other stands still while the computer sleeps. */
+/** The time by two clocks: one may be set, and the other stands still while the computer sleeps. */
 const now = () => [Date.now(), performance.now()] as const;
 
 export function createControl(parts: Parts) {
@@ -31,7 +34,7 @@ export function createControl(parts: Parts) {
   let acquiring: Promise<number> | undefined;
   let isForcing = false;
   let isRenewing = false;
-  /** The user has decided something, and the tab has control only for that. */
+  /** True while the tab has control only for something that the user has decided. */
   let isDeciding = false;
 
   const isYoung = (age: number) => age >= 0 && age < FRESH;
@@ -101,7 +104,7 @@ export function createControl(parts: Parts) {
     await parts.connection.connecting();
     if (isFresh()) return state.generation;
     if (acquiring && activate && !isForcing) {
-      // That one asks politely, and may be refused.
+      // The attempt under way asks politely, and may be refused.
       await acquiring.catch(() => {});
       return ensure(true);
     }
@@ -132,7 +135,7 @@ export function createControl(parts: Parts) {
     }
   }
 
-  /** Politely: another tab may have control. */
+  /** Asks for control politely: another tab may have it. */
   function askAgain(): void {
     if (document.visibilityState === 'visible' && document.hasFocus()) ensure().catch(() => {});
   }
@@ -154,7 +157,7 @@ export function createControl(parts: Parts) {
     if (state.session && isInUse && !isDeciding) ensure(true).catch(() => {});
   }
 
-  /** `changed`: for the user, who has pressed a button and waits. */
+  /** Takes control for one decision. `changed` is the sentence for a user who has pressed a button and waits. */
   async function decide(path: string, decision: object, changed: string): Promise<void> {
     lose();
     isDeciding = true;
@@ -173,7 +176,10 @@ export function createControl(parts: Parts) {
     lose,
     take,
 
-    /** Once more where a new start of the server has overtaken it: whoever has pressed something waits for it. */
+    /**
+     * Sees to it that this tab has control. Tries once more where a new start of the server has overtaken it: whoever
+     * has pressed something waits for it.
+     */
     ensure: (activate = false) =>
       ensure(activate).catch((error) => {
         if (!marksOf(error).isStale || !state.session || isDeciding) throw error;
@@ -192,13 +198,13 @@ export function createControl(parts: Parts) {
       });
     },
 
-    /** The user has looked at what became of an input, and it is not done again. */
+    /** Ends an input of which nobody knew what became of it: the user has looked, and it is not done again. */
     async review(key: string): Promise<void> {
       await decide('/reconcile', { key, reviewed: true }, 'El control cambió durante la revisión');
       await ensure();
     },
 
-    /** The server begins anew for it, so the tab leaves control alone. */
+    /** Has tasks done again that were cut off. The server begins anew for it, so the tab leaves control alone. */
     async retry(ids: string[]): Promise<void> {
       // What cannot be sent any more becomes a draft after the new start.
       await parts.edits.flushAll().catch(() => {});
@@ -206,7 +212,7 @@ export function createControl(parts: Parts) {
       parts.tools.notice('Reintento autorizado. El trabajador se reinicia para recuperar las tareas.');
     },
 
-    /** Says how it has ended also when control is back by then: agents take their time. */
+    /** Stops all agents. Says how it has ended also when control is back by then: agents take their time. */
     async stopAll(): Promise<void> {
       lose();
       const { generation, client } = state;

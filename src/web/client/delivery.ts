@@ -23,7 +23,7 @@ export interface ReceiptAnswer {
   controlVersion: number;
 }
 
-/** Their inputs were refused before anything was written down. */
+/** The refusals that come before anything is written down, so that the input has not begun. */
 const NOT_BEGUN = [
   'Invalid command',
   'stale context',
@@ -37,7 +37,7 @@ const NOT_BEGUN = [
   'Código inválido',
 ];
 
-/** Neither the server nor a proxy before it has read such an input. */
+/** The status of an input that is too large: neither the server nor a proxy before it has read it. */
 const TOO_LARGE = 413;
 
 const PENDING = 'La última acción sigue sin confirmación. Revisa su resultado antes de continuar.';
@@ -83,7 +83,7 @@ export function createDelivery(store: ReceiptStore, read: (receipt: Receipt) => 
           const { result } = known.receipt;
           return { ...(result as object), result, next: known.next, recovered: true } as unknown as Answer;
         }
-        // Reviewed already, in another tab. Whoever takes control next has to learn of it too.
+        // The input was reviewed already, in another tab. Whoever takes control next has to learn of it, too.
         if (known?.receipt) store.set(receipt);
         const { status } = marksOf(error);
         const isRefused = status !== undefined && NOT_BEGUN.includes(textOfFailure(error));
@@ -98,7 +98,7 @@ export type Delivery = ReturnType<typeof createDelivery>;
 
 const KEY = 'zuv-web-inflight';
 
-/** It outlives a reload of the tab, and goes with the tab. */
+/** The tab's own receipt. It outlives a reload, and goes with the tab. */
 export const tabReceipts: ReceiptStore = {
   get() {
     const text = sessionStorage.getItem(KEY);

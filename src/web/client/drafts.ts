@@ -4,10 +4,10 @@ import type { Parts } from './parts.ts';
 
 const SAVED = 'El texto de la vista anterior está guardado en Borradores recuperados (F10).';
 
-/** What somebody writes into: no password, and nothing that is chosen. */
+/** The types of the fields that somebody writes into: no password, and nothing that is chosen. */
 const WORDS = /^(text|textarea|search|url|email|tel)$/;
 
-/** The field may be gone from the page, and has no lines then. */
+/** A rich field's text with its line breaks. The field may be gone from the page, and has no lines then. */
 function linesOf(field: HTMLElement): string {
   const copy = field.cloneNode(true) as HTMLElement;
   document.body.append(copy);
@@ -23,7 +23,7 @@ export function createDrafts(parts: Parts) {
     return WORDS.test(element.type) ? element.value : '';
   }
 
-  /** A rich field that has been emptied still has a line. */
+  /** Keeps a text if it has words: a rich field that has been emptied still has a line. */
   function keep(text: string): boolean {
     const hasWords = text.trim() !== '';
     if (hasWords) parts.tools.addDraft(text);
@@ -43,7 +43,7 @@ export function createDrafts(parts: Parts) {
       recover(textOf(edit));
     },
 
-    /** The server has begun anew, and no field is what it was. */
+    /** Keeps all that has not arrived: the server has begun anew, and no field is what it was. */
     preserve(): void {
       parts.state.generation++;
       parts.gestures.forget();

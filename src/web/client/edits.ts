@@ -10,7 +10,7 @@ const QUIET = 160;
 const TOO_LONG =
   'El texto es demasiado largo para enviarlo de una vez. Está guardado en Borradores recuperados (F10): envíalo por partes.';
 
-/** Text belongs to its field, whatever has opened over it meanwhile. */
+/** In place of a context, for text: it belongs to its field, whatever has opened over it meanwhile. */
 export const ANYWHERE = '';
 
 export interface Edit {
@@ -28,7 +28,7 @@ export const isField = (element: unknown): element is Field =>
 export const isEditable = (element: unknown): element is HTMLElement =>
   isField(element) || (element instanceof HTMLElement && element.isContentEditable);
 
-/** Where its caret stands; nothing where there is none. */
+/** Where a field's caret stands; nothing where there is none. */
 export function selectionOf(element: Element): InputData {
   if (!(element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement)) return {};
   const { selectionStart, selectionEnd } = element;
@@ -52,9 +52,9 @@ export function createEdits(parts: Parts) {
   const { state, view } = parts;
   const edits = new Map<string, Edit>();
   const timers = new Map<string, ReturnType<typeof setTimeout>>();
-  /** Where an input method is at work. */
+  /** The field in which an input method is at work. */
   let composed: Element | undefined;
-  /** The browser tells no end of a word whose field is gone. */
+  /** Whether a word of an input method is under way. The browser tells no end of one whose field is gone. */
   const isComposing = () => composed?.isConnected === true;
 
   function clearTimer(id: string): void {
@@ -70,10 +70,10 @@ export function createEdits(parts: Parts) {
     );
   }
 
-  /** Words, or a file, have yet to reach the server. */
+  /** Whether words, or a file, have yet to reach the server. */
   const isKept = (id: string) => edits.has(id) || isWaiting(view.nodes.get(id));
 
-  /** The user has done with the field, and what the server has for it may show. */
+  /** Shows what the server has for the field: its user has done with it. */
   function release(id: string): void {
     if (!isWaiting(view.nodes.get(id)) && view.editing.delete(id)) parts.connection.settled();
   }
@@ -104,13 +104,13 @@ export function createEdits(parts: Parts) {
     if (!(element.isContentEditable && document.activeElement === element)) release(id);
   }
 
-  /** `now`: the text as it stands, not as it will when its turn comes. */
+  /** Sends what was typed into a field. `now`: the text as it stands, not as it will when its turn comes. */
   function flush(id: string, now = false): Promise<unknown> {
     clearTimer(id);
     const edit = edits.get(id);
     if (!edit || !state.isController) return Promise.resolve();
     const { element } = edit;
-    // What is on its way may have closed its field itself.
+    // An edit on its way may have closed its field itself.
     if (!(element.isConnected || edit.sending)) parts.drafts.recover(id, edit);
     if (!element.isConnected || element === composed) return Promise.resolve();
     // A key may take the text away at the server, and what is typed meanwhile belongs to the next one.
@@ -119,7 +119,7 @@ export function createEdits(parts: Parts) {
     return edit.sending;
   }
 
-  /** Another tab has written there meanwhile. */
+  /** Whether another tab has written there meanwhile. */
   function isOthers(id: string, { element, base }: Edit): boolean {
     const text = view.textOf(id);
     if (typeof text !== 'string' || text === '' || text === base) return false;
@@ -148,7 +148,7 @@ export function createEdits(parts: Parts) {
 
     flushAll: () => Promise.all([...edits.keys()].map((id) => flush(id))),
 
-    /** Text first, then the key or click that may use it, without an answer in between. */
+    /** Sends all text, then the key or click that may use it, without an answer in between. */
     after(target: Element, event: string, data: InputData | (() => InputData)): ReturnType<Queue['enqueue']> {
       // Whoever acts has done with the text that he marked, and the focus may go where the page takes it.
       const isPress = event === 'click' || event === 'keydown';
@@ -162,11 +162,11 @@ export function createEdits(parts: Parts) {
       return parts.queue.enqueue(target, event, data);
     },
 
-    /** Control is back: what was typed meanwhile goes out. */
+    /** Sends what was typed while control was away. */
     resume(): void {
       const focused = document.activeElement;
-      // Or the server would take the user from there to where it believes him to be. Where he does not write, it may be
-      // ahead of him, in a field that his last key has opened.
+      // Without this the server would take the user from there to where it believes him to be. Where he does not write,
+      // it may be ahead of him, in a field that his last key has opened.
       if (isEditable(focused) && idOf(focused))
         parts.queue.enqueue(focused, 'focusin', selectionOf(focused)).catch(() => {});
       for (const [id, edit] of edits) {

@@ -1,4 +1,4 @@
-/** An element with some of its properties, and what is in it. */
+/** Makes an element with some of its properties, and what is in it. */
 export function make<Tag extends keyof HTMLElementTagNameMap>(
   tag: Tag,
   properties: Partial<HTMLElementTagNameMap[Tag]> = {},
@@ -9,7 +9,7 @@ export function make<Tag extends keyof HTMLElementTagNameMap>(
   return element;
 }
 
-/** An event's element: of what is dragged and dropped, some browsers name the text under the pointer. */
+/** The element that an event is for. Of what is dragged and dropped, some browsers name the text under the pointer. */
 export function elementOf(target: unknown): Element | undefined {
   const element = target instanceof Node && !(target instanceof Element) ? target.parentElement : target;
   return element instanceof Element ? element : undefined;

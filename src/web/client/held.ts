@@ -3,7 +3,10 @@
 import { ANYWHERE, isField } from './edits.ts';
 import type { Parts } from './parts.ts';
 
-/** A second press that comes sooner is half of a double one. Later, nobody remembers what it was said to do. */
+/**
+ * When a second press counts, in ms after the first. One that comes sooner is half of a double one; later, nobody
+ * remembers what it was said to do.
+ */
 const [DECIDED, FORGOTTEN] = [1000, 10_000];
 
 const UNSENT = 'Tu mensaje sigue sin enviar.';
@@ -27,10 +30,10 @@ const reasonFor = ({ name, field }: Coming) =>
 
 export function createHeld(parts: Parts, uploads: ReadonlySet<Coming>) {
   const { state, view } = parts;
-  /** By the ids of their fields. */
+  /** What waits, by the ids of its fields. */
   const held = new Map<string, Held[]>();
 
-  /** False when its writer has changed the words since, or no input gets there. */
+  /** Sends messages that have waited. False when their writer has changed the words since, or no input gets there. */
   function send(node: string, messages: Held[]): boolean {
     const field = view.nodes.get(node);
     const isThere = isField(field) && field.isConnected && !field.closest('.hidden') && state.isController;
@@ -40,7 +43,7 @@ export function createHeld(parts: Parts, uploads: ReadonlySet<Coming>) {
       parts.queue.enqueue(field, 'input', typed, ANYWHERE).catch(parts.edits.tell);
       parts.queue.enqueue(field, 'keydown', { key: 'Enter', code: 'Enter' }, ANYWHERE).catch(parts.edits.tell);
     }
-    // What has been typed since belongs to the next one, and no state may write over what has yet to leave.
+    // What has been typed since belongs to the next message, and no state may write over what has yet to leave.
     parts.edits.mark(field);
     return true;
   }
@@ -53,7 +56,7 @@ export function createHeld(parts: Parts, uploads: ReadonlySet<Coming>) {
           ? target.matches('#kbEditor') || target.closest('.sendBtn:not(.stop), .loop-save, .code-close') !== null
           : (key === 'Enter' && target.matches('.panel textarea')) || (key === 'Escape' && target.closest('#kbEditor'));
       const place = isSent ? target.closest('.panel, .loop-form, #kbEditor') : undefined;
-      // Those for one field go one after another. A chat that was out of view has another field since.
+      // Files for one field go one after another. A chat that was out of view has another field since.
       const upload = [...uploads].findLast(({ node }) => place?.contains(view.nodes.get(node) ?? null));
       if (!upload) return undefined;
       const { node } = upload;
@@ -62,7 +65,7 @@ export function createHeld(parts: Parts, uploads: ReadonlySet<Coming>) {
       const at = performance.now();
       const messages = held.get(node) ?? [];
       const told = messages.find((one) => one.text === text)?.at ?? at;
-      // What he has changed since does not leave.
+      // A message that its writer has changed since does not leave.
       const before = messages.filter((one) => one.text !== text && text.startsWith(one.text));
       const isForgotten = at - told > FORGOTTEN;
       if (isForgotten || at - told < DECIDED) {
@@ -74,7 +77,7 @@ export function createHeld(parts: Parts, uploads: ReadonlySet<Coming>) {
       return undefined;
     },
 
-    /** It is no longer on its way. */
+    /** Lets go what has waited for a file that is no longer on its way. */
     release(upload: Coming): void {
       const { name, node, field } = upload;
       parts.tools.takeBack(reasonFor(upload));
@@ -85,7 +88,7 @@ export function createHeld(parts: Parts, uploads: ReadonlySet<Coming>) {
       parts.tools.notice(`${name} ya está en su chat. ${UNSENT}`);
     },
 
-    /** It does not come. Answers what this means for a message that has waited for it. */
+    /** Forgets what has waited for a file that does not come. Answers what this means for a message. */
     giveUp: ({ node, field }: Coming): string => (held.delete(node) && isField(field) ? ` ${UNSENT}` : ''),
   };
 }

@@ -144,7 +144,7 @@ async function open() {
       field,
       told,
       drafts,
-      /** One is on its way to the field until the answer is called. */
+      /** Sends the field a file, which is on its way until the answer is called. */
       sendFile() {
         files.add(file);
         return () => {
@@ -199,7 +199,7 @@ function once({ line }: Scene, at: 'before' | 'after', path: string, what: () =>
   };
 }
 
-/** Right before one of the inputs acts. */
+/** Has something happen right before one of the inputs acts. */
 function disturb({ host, dispatch }: Scene, events: string[], what: (input: WebCommand) => unknown): void {
   host.dispatch.mockImplementation(async (input, guard) => {
     if (events.includes(input.event)) {

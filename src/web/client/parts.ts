@@ -13,7 +13,10 @@ import type { Tools } from './tools.ts';
 import type { Uploads } from './uploads.ts';
 import type { View } from './view.ts';
 
-/** They need each other in circles, so each is reached here when it is used, not when it is made. */
+/**
+ * All parts of the browser's side. They need each other in circles, so each is reached here when it is used, not when
+ * it is made.
+ */
 export interface Parts {
   state: State;
   host: HTMLElement;

@@ -8,7 +8,10 @@ const NOT_COPIED = 'No se pudo copiar la imagen';
 
 type Save = (text: HTMLElement) => Promise<unknown>;
 
-/** Not while words or others are selected, too, nor once a key has taken the caret elsewhere. */
+/**
+ * The picture that is selected by itself. There is none while words or others are selected, too, nor once a key has
+ * taken the caret elsewhere.
+ */
 export function selectedPicture(text: HTMLElement): HTMLImageElement | undefined {
   const selection = getSelection();
   const image = text.querySelector<HTMLImageElement>(`img.${SELECTED}`);
@@ -69,7 +72,10 @@ export async function pngOf(image: HTMLImageElement): Promise<Blob> {
 const isSame = (one: Range, other: Range) =>
   [Range.START_TO_START, Range.END_TO_END].every((ends) => one.compareBoundaryPoints(ends, other) === 0);
 
-/** `left`: what was selected once it was gone. What the user has selected since stays so. */
+/**
+ * Puts a picture back where it was. `left` is what was selected once it was gone; what the user has selected since
+ * stays so.
+ */
 function putBack(image: Element, text: HTMLElement, place: Range, left: Range | undefined): void {
   const now = selectedIn(text)?.cloneRange();
   const isUntouched = document.activeElement === text && now && left && isSame(now, left);
@@ -85,7 +91,7 @@ function putBack(image: Element, text: HTMLElement, place: Range, left: Range | 
   }
 }
 
-/** `save` answers once the server has the text without the picture. */
+/** Takes a picture out of its text. `save` answers once the server has the text without it. */
 async function removeEditorImage(image: Element, save: Save): Promise<void> {
   const text = richTextOf(image);
   if (!text?.isConnected) throw new Error('Imagen fuera del editor');
@@ -102,18 +108,18 @@ async function removeEditorImage(image: Element, save: Save): Promise<void> {
   }
 }
 
-/** `current` throws when the picture may no longer be cut. */
+/** Copies a picture, and cuts it if asked to. `current` throws when it may no longer be cut. */
 export async function copySelectedImage(
   image: HTMLImageElement,
   cut: boolean,
   save: Save,
   current: () => void = () => {},
 ): Promise<void> {
-  // The browser lets it begin only within the press of the key, so the picture may come later.
+  // The browser lets this begin only within the press of the key, so the picture may come later.
   await navigator.clipboard.write([new ClipboardItem({ 'image/png': pngOf(image) })]);
   if (!cut) return;
   current();
-  // Meanwhile its text may have been closed: no caret goes there, and the one elsewhere would be lost.
+  // Meanwhile the picture's text may have been closed: no caret goes there, and the one elsewhere would be lost.
   const isClosed = richTextOf(image)?.getClientRects().length === 0;
   if (image.isConnected && !isClosed) await removeEditorImage(image, save);
 }

@@ -14,9 +14,12 @@ interface CommandAnswer {
 
 interface RequestAnswer {
   next: number;
-  /** Fewer than inputs when the next one is refused: it comes again by itself, and those behind it with it. */
+  /**
+   * What came of each input. Fewer than inputs when the next one is refused: it comes again by itself, and those behind
+   * it with it.
+   */
   results?: CommandResult[];
-  /** All that is known of the last one's when the answer was lost. */
+  /** The last input's result, which is all that is known when the answer was lost. */
   result?: CommandResult;
 }
 
@@ -27,27 +30,27 @@ interface Waiting {
   generation: number;
   data: InputData | (() => InputData);
   hasLeft?: boolean;
-  /** Of the content that a rich text was made from. */
+  /** The version of the content that a rich text was made from. */
   version?: number;
-  /** There is once it has acted. */
+  /** There once the input has acted. */
   answer?: CommandAnswer;
-  /** So many operations came before it. */
+  /** How many operations came before it. */
   operations: number;
-  /** The text that it was for has not reached the server. */
+  /** True when the text that it was for has not reached the server. */
   isVoid?: boolean;
   job: Promise<CommandAnswer | undefined>;
 }
 
-/** Of these only the newest counts while one waits. */
+/** Inputs of which only the newest counts while one waits. */
 const MERGED = ['scroll', 'pointermove', 'mousemove', 'dragover', 'input'];
-/** They act. What else goes with a press is not worth a word when it comes too late. */
+/** Inputs that act. What else goes with a press is not worth a word when it comes too late. */
 const ACTIONS = ['click', 'dblclick', 'contextmenu', 'keydown', 'drop'];
-/** What they tell hangs on the answer to what came before them. */
+/** Inputs that begin a new group: what they tell hangs on the answer to what came before them. */
 const FIRST = ['input', 'change', 'scroll'];
-/** The browser tells the rest of the press right after them. */
+/** The events of a press. The browser tells the rest of it right after them. */
 const PRESSES = ['pointerdown', 'mousedown', 'pointerup', 'mouseup'];
 
-/** Typed ahead: its data is asked for as it leaves. */
+/** Whether this is a letter that was typed ahead: its data is asked for as it leaves. */
 const isLetter = ({ event, data }: Waiting) => event === 'keydown' && typeof data === 'function';
 
 const CONFLICT = 'Cambio pendiente: vuelve a conectar antes de repetir la acción.';
@@ -59,22 +62,25 @@ export const idOf = (element: Element | null | undefined) => element?.getAttribu
 
 export function createQueue(parts: Parts) {
   const { state, view } = parts;
-  /** In the order in which they leave. */
+  /** What is still to be done, in the order in which it leaves. */
   const waiting: Waiting[] = [];
   /** What the server's fields hold, by what was sent last or told back. */
   const texts = new Map<string, string>();
-  /** What they held before, should the last one not have arrived. */
+  /** What these fields held before, should the last text not have arrived. */
   const textsBefore = new Map<string, string | undefined>();
   /** Texts that are gone at the server, while an input method is at work in their fields. */
   let late: { node: string; before: string; value: string }[] = [];
-  /** Left last, as long as nobody knows what has come of them. */
+  /** The inputs that left last, as long as nobody knows what has come of them. */
   let unsettled: Waiting[] = [];
   let operations = 0;
-  /** Those that are not over, by the control that they were begun under. */
+  /** The operations that are not over, by the control that they were begun under. */
   const underWay = new Set<{ generation: number }>();
   let last: { generation: number; job: Promise<unknown> } = { generation: 0, job: Promise.resolve() };
 
-  /** Behind what was begun before control changed hands nobody waits: the answer to it counts no more. */
+  /**
+   * Does a job after those before it. Nobody waits behind what was begun before control changed hands: its answer
+   * counts no more.
+   */
   function inTurn<Result>(job: () => Promise<Result>): Promise<Result> {
     const { generation } = state;
     const done = last.generation === generation ? last.job.then(job) : job();
@@ -95,7 +101,10 @@ export function createQueue(parts: Parts) {
     if (hasCaret && document.activeElement === field) field.setSelectionRange(next.selectionStart, next.selectionEnd);
   }
 
-  /** The server has taken the text away that the user sent. What he has typed since stays, here and in what waits. */
+  /**
+   * Takes a text that was sent out of its field, as the server has done. What the user has typed since stays, here and
+   * in what waits.
+   */
   function cutSent({ node, value }: NonNullable<CommandResult['edited']>): void {
     const before = texts.get(node);
     texts.set(node, value);
@@ -109,10 +118,13 @@ export function createQueue(parts: Parts) {
     else cutField(node, before, value);
   }
 
-  /** The server has this text in the field from here. */
+  /** Whether the server has this text in the field from here. */
   const hasSent = (node: string, text: string) => texts.get(node) === text || textsBefore.get(node) === text;
 
-  /** One that has not left yet, and behind which nothing else waits that its place in the row matters to. */
+  /**
+   * An input of the same kind that has not left yet, and behind which nothing else waits that its place in the row
+   * matters to.
+   */
   function earlier({ node, event, context, generation }: Waiting): Waiting | undefined {
     const isOver = (entry: Waiting) =>
       entry.hasLeft || !MERGED.includes(entry.event) || entry.operations !== operations;
@@ -122,13 +134,16 @@ export function createQueue(parts: Parts) {
     return MERGED.includes(event) ? waiting.slice(first).find(isSame) : undefined;
   }
 
-  /** What was begun before control changed hands is over, though its answer may still come. */
+  /**
+   * Whether nothing is under way. What was begun before control changed hands is over, though its answer may still
+   * come.
+   */
   const isIdle = () => [...waiting, ...underWay].every(({ generation }) => generation !== state.generation);
 
   /** What leaves together with an input. Whatever follows an action is for what that brings about. */
   function groupOf(first: Waiting): Waiting[] {
     const group = [first];
-    // Of several, only the last one's result outlives a lost answer, and the next text needs this one's version.
+    // Of several inputs only the last one's result outlives a lost answer, and the next text needs this one's version.
     if (first.event === 'input' && versionOf(first.node) !== undefined) return group;
     for (const entry of waiting.slice(waiting.indexOf(first) + 1)) {
       const last = group.at(-1) as Waiting;
@@ -140,7 +155,7 @@ export function createQueue(parts: Parts) {
     return group;
   }
 
-  /** Of fields that the page no longer has. A tab may live for weeks. */
+  /** Forgets the texts of fields that the page no longer has. A tab may live for weeks. */
   function forgetGone(): void {
     for (const known of [texts, textsBefore]) {
       for (const node of known.keys()) if (!view.nodes.has(node)) known.delete(node);
@@ -152,13 +167,16 @@ export function createQueue(parts: Parts) {
     return element instanceof Element ? editorVersions.get(element) : undefined;
   }
 
-  /** What the server has made of a rich text is what stands here, unless a newer state has come meanwhile. */
+  /**
+   * Notes the version of a rich text that the server has made of an edit. That is what stands here, unless a newer
+   * state has come meanwhile.
+   */
   function keepVersion({ node, version }: Waiting, known: unknown): void {
     if (version === undefined || versionOf(node) !== version || typeof known !== 'number') return;
     editorVersions.set(view.nodes.get(node) as Element, known);
   }
 
-  /** As it stands when the input leaves. */
+  /** What an input says, as things stand when it leaves. */
   function contentOf(entry: Waiting): InputData {
     const { node, data } = entry;
     const content = typeof data === 'function' ? data() : { ...data };
@@ -187,13 +205,14 @@ export function createQueue(parts: Parts) {
       parts.request<RequestAnswer>('/command', { client, commands }),
     );
     const results: Partial<CommandResult>[] = answer.results ?? group.map(() => ({}));
-    // All have acted when the last one has, which is the only one that a lost answer leaves something of.
+    // All inputs have acted when the last one has, which is the only one that a lost answer leaves something of.
     if (!answer.results) Object.assign(results.at(-1) ?? {}, answer.result);
     for (const [at, entry] of group.entries()) entry.answer = results[at] && { result: results[at] };
-    // Whoever has taken control anew meanwhile has learnt of it by the receipt.
+    // Whoever has taken control anew meanwhile has learnt of this by the receipt.
     if (unsettled !== group) return;
     unsettled = [];
-    // Also without control, or the words would be sent once more when it is back, or go with an older view.
+    // This is done also without control, or the words would be sent once more when it is back, or go with an older
+    // view.
     for (const { edited } of results) if (edited) cutSent(edited);
     keepVersion(group[0] as Waiting, results[0]?.editorVersion);
     // A new start of the server counts its views anew.
@@ -219,13 +238,16 @@ export function createQueue(parts: Parts) {
     return entry.answer;
   }
 
-  /** Nobody knows what has become of the input. */
+  /** Gives control up: nobody knows what has become of the input. */
   function loseControl(): void {
     parts.connection.doubt();
     parts.control.lose();
   }
 
-  /** Whoever has pressed something reads last what to do, which says more than that the line is down. */
+  /**
+   * Says that an answer was lost. Whoever has pressed something reads last what to do, which says more than that the
+   * line is down.
+   */
   function loseAnswer(error: unknown, told = textOfFailure(error)): void {
     const isCut = isUnanswered(marksOf(error));
     if (isCut) parts.tools.warn(told);
@@ -252,10 +274,10 @@ export function createQueue(parts: Parts) {
   }
 
   return {
-    /** Nothing is on its way, so what the server says is how things are. */
+    /** True when nothing is on its way, so what the server says is how things are. */
     isIdle,
 
-    /** A press or a key of the user's is on its way. Letters are kept by themselves. */
+    /** Whether a press or a key of the user's is on its way. Letters are kept by themselves. */
     isActing: () =>
       waiting.some(
         ({ event, generation, data }) =>
@@ -265,8 +287,8 @@ export function createQueue(parts: Parts) {
     hasSent,
 
     /**
-     * `data` may be a function, which is asked when the input leaves. Answers nothing when the input has become
-     * pointless.
+     * Has an input sent in its turn. `data` may be a function, which is asked when it leaves. Answers nothing when the
+     * input has become pointless.
      */
     enqueue(
       target: Element | string,
@@ -296,14 +318,17 @@ export function createQueue(parts: Parts) {
       return entry.job;
     },
 
-    /** What waits for this field says what stands in it now, whatever is typed before it leaves. */
+    /** Has what waits for this field say what stands in it now, whatever is typed before it leaves. */
     freeze(node: string): void {
       for (const entry of waiting) {
         if (entry.node === node && typeof entry.data === 'function') entry.data = entry.data();
       }
     },
 
-    /** Anything else that acts on the server: `task` delivers it under the number that is next by then. */
+    /**
+     * Does something else that acts on the server, in its turn. `task` delivers it under the number that is next by
+     * then.
+     */
     queueOperation<Answer extends { next: number; revision?: number; result?: { revision?: number } }>(
       task: () => Promise<Answer>,
       tellsRefusal = false,
@@ -337,7 +362,10 @@ export function createQueue(parts: Parts) {
       });
     },
 
-    /** What has become of what was on its way when control was lost. The view has the server's fields as they are. */
+    /**
+     * Takes in what has become of what was on its way when control was lost. The view has the server's fields as they
+     * are.
+     */
     learn(receipt: ReceiptAnswer['receipt'] = null): void {
       const { edited, editorVersion } = (receipt?.result ?? {}) as Partial<CommandResult>;
       if (edited) cutSent(edited);
@@ -346,7 +374,7 @@ export function createQueue(parts: Parts) {
       for (const node of parts.edits.all().keys()) {
         const value = view.textOf(node);
         if (typeof value !== 'string') continue;
-        // Once the last one is written down, all before it have acted. It may be the key that sent an earlier text.
+        // Once the last input is written down, all before it have acted. It may be the key that sent an earlier text.
         const isOpen = receipt?.status !== 'committed' && last?.event === 'input' && last.node === node;
         if (receipt && last && !isOpen) cutSent({ node, value });
         else if (hasSent(node, value)) texts.set(node, value);
@@ -355,13 +383,13 @@ export function createQueue(parts: Parts) {
       unsettled = [];
     },
 
-    /** The input method has done its work. */
+    /** Does what has waited for the end of an input method's work. */
     catchUp(): void {
       for (const { node, before, value } of late) cutField(node, before, value);
       late = [];
     },
 
-    /** The server has begun anew, or somebody else may have written. */
+    /** Forgets what the fields hold: the server has begun anew, or somebody else may have written. */
     forgetTexts(): void {
       texts.clear();
       textsBefore.clear();

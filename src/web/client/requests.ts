@@ -19,7 +19,7 @@ async function contentOf(response: Response): Promise<unknown> {
   }
 }
 
-/** The server's answer. The limit holds until its last byte. */
+/** Asks the server, and answers what it says. The limit holds until the last byte. */
 export async function fetchJSON<Answer>(url: string, options: Options = {}, limit = PATIENCE): Promise<Answer> {
   const cancel = new AbortController();
   let isLate = false;
@@ -30,7 +30,7 @@ export async function fetchJSON<Answer>(url: string, options: Options = {}, limi
   try {
     const given = { credentials: 'same-origin', ...options, signal: cancel.signal } as const;
     const response = await fetch(url, given).catch(() => {
-      // Each browser has words of its own for it.
+      // Each browser has words of its own for this.
       throw failure(UNREACHABLE);
     });
     const answer = await contentOf(response);
@@ -47,14 +47,14 @@ export async function fetchJSON<Answer>(url: string, options: Options = {}, limi
 interface Terms {
   limit?: number;
   headers?: Record<string, string>;
-  /** A word on leaving has to outlive the page. */
+  /** True for a word on leaving, which has to outlive the page. */
   keepalive?: boolean;
 }
 
-/** `body` goes as JSON, but bytes as they are. */
+/** Asks the server within the session. `body` goes as JSON, but bytes as they are. */
 export type Request = <Answer = unknown>(url: string, body?: object, terms?: Terms) => Promise<Answer>;
 
-/** `onSignedOut`: the session that the request was made in has ended. */
+/** Makes what asks the server. `onSignedOut`: the session that the request was made in has ended. */
 export function createRequest(state: State, onSignedOut: () => void): Request {
   return async (url, body, { limit, keepalive, headers: more } = {}) => {
     const { generation, session, fence } = state;

@@ -3,7 +3,7 @@ import { elementOf } from './elements.ts';
 
 const RICH = '[contenteditable="true"]';
 
-/** Of what stands for a file until the server has it. */
+/** The class of what stands for a file until the server has it. */
 export const WAITING = 'web-waiting';
 
 export const isWaiting = (text: unknown): boolean =>
@@ -28,7 +28,7 @@ export function select(range: Range): void {
   selection?.addRange(range);
 }
 
-/** Behind what is selected there, else at the end of the text. */
+/** Puts the caret behind what is selected there, else at the end of the text. */
 export function putCaretBehind(text: HTMLElement): void {
   const range = selectedIn(text)?.cloneRange() ?? document.createRange();
   if (!selectedIn(text)) range.selectNodeContents(text);
@@ -37,17 +37,17 @@ export function putCaretBehind(text: HTMLElement): void {
   select(range);
 }
 
-/** False where the browser takes no command, as behind an open dialog. */
+/** Inserts nodes as if they were typed. False where the browser takes no command, as behind an open dialog. */
 export function insertHtml(...nodes: Node[]): boolean {
   const holder = document.createElement('div');
   holder.append(...nodes);
   return document.execCommand('insertHTML', false, holder.innerHTML);
 }
 
-/** With more of them, it takes seconds to insert each by itself. */
+/** So many lines go in as typed text. With more of them, it takes seconds to insert each by itself. */
 const FEW_LINES = 50;
 
-/** One blank of several in a row would be lost. */
+/** The line with all its blanks: of several in a row, markup would lose all but one. */
 const keepBlanks = (line: string) => line.replace(/^\s|\s(?=\s)/g, '\u00a0');
 
 export function insertText(text: string): void {
@@ -66,8 +66,8 @@ export function insertText(text: string): void {
 }
 
 /**
- * The caret moves there, unless the user is elsewhere by now. Then nothing hears that the focus was away, or the list
- * that he searches would close at the server.
+ * Deletes a node as its user would. The caret moves there, unless he is elsewhere by now. Then nothing hears that the
+ * focus was away, or the list that he searches would close at the server.
  */
 export function deleteNode(text: HTMLElement, node: Node): void {
   const focused = document.activeElement;

@@ -11,7 +11,7 @@ interface Place {
   isAtEnd: boolean;
   /** What the server told last, until the user has scrolled: the next it tells is its answer to that. */
   told?: { top: number; left: number };
-  /** The user's last move is on its way to the server, which may still tell an older place. */
+  /** True while the user's last move is on its way to the server, which may still tell an older place. */
   isHeld: boolean;
 }
 
@@ -19,7 +19,7 @@ interface Place {
 export interface Move {
   scrollTop: number;
   scrollLeft: number;
-  /** The server has it. */
+  /** Ends the wait: the server has the move. */
   release(): void;
 }
 
@@ -29,9 +29,9 @@ const endOf = ({ scrollHeight, clientHeight }: Element) => scrollHeight - client
 
 export function createScrolling() {
   const places = new WeakMap<Element, Place>();
-  /** Of the last state. */
+  /** The places in the last state. */
   let told: { element: Element; top: number; left: number }[] = [];
-  /** The user has just moved them, and the browser has not told it yet. */
+  /** Elements that the user has just moved, and of which the browser has not told it yet. */
   let moving = new Set<Element>();
 
   function isWhereItWas(element: Element): boolean {
@@ -61,14 +61,16 @@ export function createScrolling() {
     places.set(element, place);
   }
 
-  /** What the browser itself moves, because the content has shrunk, is no move of the user's. */
+  /**
+   * Notes where an element is. What the browser itself moves, because the content has shrunk, is no move of the user's.
+   */
   function note(element: Element): void {
     const place = places.get(element);
     if (place) Object.assign(place, { top: element.scrollTop, left: element.scrollLeft });
   }
 
   return {
-    /** Before anything changes. */
+    /** Notes what the user is moving, before anything changes. */
     begin(): void {
       moving = new Set(told.map(({ element }) => element).filter((element) => !isWhereItWas(element)));
       told = [];
@@ -78,7 +80,10 @@ export function createScrolling() {
       if (scrollTop !== undefined) told.push({ element, top: Number(scrollTop), left: Number(scrollLeft ?? 0) });
     },
 
-    /** Once the whole tree stands: what is not in the page cannot scroll. All is measured before anything moves. */
+    /**
+     * Scrolls everything to its place. Comes once the whole tree stands: what is not in the page cannot scroll. All is
+     * measured before anything moves.
+     */
     finish(): void {
       const still = told.filter(({ element }) => !moving.has(element));
       const ends = still.map(({ element }) => endOf(element));
@@ -86,7 +91,7 @@ export function createScrolling() {
       for (const { element } of still) note(element);
     },
 
-    /** A picture has arrived, and what it stands in has grown. */
+    /** Follows the end of what a picture stands in: it has arrived, and that has grown. */
     grow(inner: Element): void {
       for (let element = inner.parentElement; element; element = element.parentElement) {
         const place = places.get(element);
@@ -96,7 +101,7 @@ export function createScrolling() {
       }
     },
 
-    /** Nothing when it was the view that has moved the element. */
+    /** The move that the user has made. Nothing when it was the view that has moved the element. */
     byUser(element: Element): Move | undefined {
       if (isWhereItWas(element)) return undefined;
       const { scrollTop: top, scrollLeft: left } = element;

@@ -54,7 +54,7 @@ export function showSignIn(parts: Parts, message = '', keepsDrafts = false): voi
       checkGeneration(state, generation, 'La sesión cambió durante la conexión');
       password.value = '';
       await parts.connection.connect();
-      // He is here, though the lease of his last session may still run.
+      // The user is here, though the lease of his last session may still run.
       await parts.control.ensure(true).catch(() => {});
     } catch (failure) {
       if (marksOf(failure).isStale) return;

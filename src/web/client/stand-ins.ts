@@ -11,7 +11,7 @@ import { NODE } from './view.ts';
 
 const NO_COPY = 'no se puede copiar desde aquí. Adjúntalo otra vez.';
 
-/** Names the file of a mark, as its address does for a picture. */
+/** The attribute that names the file of a mark, as its address does for a picture. */
 const FILE = 'data-zuv-file';
 
 async function copyOf(element: HTMLElement): Promise<Blob> {
@@ -23,17 +23,17 @@ async function copyOf(element: HTMLElement): Promise<Blob> {
   throw failure(NO_COPY, { isNotDispatched: true });
 }
 
-/** `upload` hears of each file that the server lacks. */
+/** Follows what stands for files in rich texts. `upload` hears of each file that the server lacks. */
 export function createStandIns(
   { host, view }: Parts,
   upload: (text: HTMLElement, name: string, file: () => Promise<Blob>, standIn: HTMLElement) => void,
 ) {
-  /** By their addresses. */
+  /** The files that were given here, by their addresses. */
   const given = new Map<string, { file: File; text: HTMLElement }>();
-  /** Their files are on the way. */
+  /** What stands for files that are on their way. */
   const waiting = new WeakSet<Element>();
 
-  /** Whatever picture or file has come into the text: by a paste, a drag or an undo. */
+  /** Looks for pictures and files that have come into the text: by a paste, a drag or an undo. */
   function lookAt(text: HTMLElement): void {
     const seen = new Set<string>();
     for (const element of text.querySelectorAll<HTMLElement>(ATTACHMENTS)) {
@@ -61,11 +61,11 @@ export function createStandIns(
     if (type.startsWith('image/')) return [make('img', { src: address, alt: name })];
     const mark = make('span', { className: 'kb-file', contentEditable: 'false' }, `📎 ${name}`);
     mark.setAttribute(FILE, address);
-    // Typing goes on behind it, not in it.
+    // What is typed next goes behind the mark, not into it.
     return [mark, new Text('\u00a0')];
   }
 
-  /** Each card that is opened has a text of its own, whose files cannot come back once it is gone. */
+  /** Forgets files whose text is gone. Each card that is opened has a text of its own, so they cannot come back. */
   function forgetGone(): void {
     for (const [address, { text }] of given) {
       if (text.isConnected) continue;
@@ -89,7 +89,7 @@ export function createStandIns(
       text.dispatchEvent(new InputEvent('input', { bubbles: true }));
     },
 
-    /** The file is there, or never will be. */
+    /** Ends the wait: the file is there, or never will be. */
     settle(standIn: Element): void {
       waiting.delete(standIn);
       standIn.classList.remove(WAITING);

@@ -6,25 +6,25 @@ export interface Session {
 }
 
 export interface State {
-  /** This page load, as the server knows it. */
+  /** The id of this page load, by which the server knows it. */
   readonly client: string;
-  /** None: nobody has signed in. */
+  /** The session; none while nobody has signed in. */
   session: Session | undefined;
-  /** The server's start that the view shows. */
+  /** Names the server's start that the view shows. */
   epoch: string;
   context: string;
   fence: string;
   controlVersion: number;
   /** The number of the next input. */
   seq: number;
-  /** This tab may act. */
+  /** Whether this tab may act. */
   isController: boolean;
   /** Grows whenever what was begun before must come to nothing. */
   generation: number;
-  /** No older state may follow what the server has already confirmed. */
+  /** The oldest state that may still come: the server has confirmed what this one shows. */
   revisionFloor: number;
   lastRevision: number;
-  /** The view changes, so what the page tells of it is no doing of the user's. */
+  /** True while the view changes, so what the page tells of it is no doing of the user's. */
   isApplying: boolean;
 }
 
@@ -47,15 +47,15 @@ export function createState(): State {
 
 /** How an error has to be taken. */
 export interface Marks {
-  /** Of the server's answer. */
+  /** The status of the server's answer. */
   status?: number;
-  /** Overtaken by something newer: nobody is told. */
+  /** True when something newer has overtaken it: nobody is told. */
   isStale?: boolean;
-  /** The user has read it already. */
+  /** True when the user has read it already. */
   isTold?: boolean;
-  /** The input never began, so nothing has to be found out about it. */
+  /** True when the input never began, so nothing has to be found out about it. */
   isNotDispatched?: boolean;
-  /** The input has acted all the same. */
+  /** True when the input has acted all the same. */
   hasActed?: boolean;
 }
 
@@ -63,7 +63,7 @@ export const failure = (message: string, marks: Marks = {}) => Object.assign(new
 
 export const marksOf = (error: unknown): Marks => (error ?? {}) as Marks;
 
-/** Nobody has answered, or only a proxy in the place of a server that is away. */
+/** Whether nobody has answered, or only a proxy in the place of a server that is away. */
 export const isUnanswered = ({ status }: Marks) => status === undefined || (status >= 502 && status <= 504);
 
 export const textOfFailure = (error: unknown) => (error instanceof Error ? error.message : String(error));

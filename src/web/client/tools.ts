@@ -18,7 +18,7 @@ const interrupted = (count: number) =>
   `Ejecución pausada tras una caída: ${count} intento(s) sin resultado confirmado. Revisa el historial y los archivos: ` +
   'reintentar podría repetir cambios ya realizados.';
 
-/** Its chat by the name that the user knows it by, and what tells it from the others of that chat. */
+/** Names a task: its chat by the name that the user knows it by, and what tells it from the others of that chat. */
 const nameOf = ({ title, convId, reqId }: InterruptedExecution) =>
   title ? `${title} (${convId} · ${reqId})` : `${convId} · ${reqId}`;
 
@@ -34,7 +34,7 @@ export function createTools(parts: Parts, signOut: () => void) {
   const layer = createLayer(parts, { id: 'web-tools', className: 'web-native-dialog', hidden: true });
   const dialog = layer.element;
   dialog.append(button('Cerrar', close), status, menu, stop, createFileChooser(parts), recovery, drafts, leave, offers);
-  // In front of every dialog.
+  // The notice stands in front of every dialog.
   const toast = make('div', { id: 'web-notice', role: 'alert', popover: 'manual' });
   // Whoever is told to look into a menu finds one without a word about keys.
   const opener = Object.assign(button('⋯', show), { id: 'web-tools-open', ariaLabel: 'Herramientas', hidden: true });
@@ -44,9 +44,9 @@ export function createTools(parts: Parts, signOut: () => void) {
   let toastTimer: ReturnType<typeof setTimeout> | undefined;
   /** What the section was built from. */
   let signature = '';
-  /** What it asked: a section that the user has closed opens by itself only for something new. */
+  /** What the section asked. Once its user has closed it, it opens by itself only for something new. */
   let asked: string[] = [];
-  /** It should be open, but something is in front. */
+  /** True when the tools should be open, but something is in front. */
   let isDue = false;
 
   function notice(text: string): void {
@@ -60,13 +60,13 @@ export function createTools(parts: Parts, signOut: () => void) {
     toastTimer = setTimeout(() => toast.hidePopover(), TOAST);
   }
 
-  /** Of what could not be done. What its user has put off here may be why. */
+  /** Says what could not be done. What its user has put off here may be why. */
   function warn(text: string): void {
     notice(text);
     if (!recovery.hidden && !dialog.open) toast.append(make('br'), UNDECIDED);
   }
 
-  /** What was told is over, and would mislead whoever reads it now. */
+  /** Takes back what was told: it is over, and would mislead whoever reads it now. */
   function takeBack(text: string): void {
     if (status.textContent !== text) return;
     status.hidden = true;
@@ -83,7 +83,7 @@ export function createTools(parts: Parts, signOut: () => void) {
     if (!isDue) layer.show();
   }
 
-  /** Pressed twice, it would overtake itself. */
+  /** A button for a decision. Pressed twice, it would overtake itself. */
   function decision(label: string, decide: () => Promise<void>): HTMLButtonElement {
     const press = button(label, async () => {
       press.disabled = true;
@@ -129,7 +129,7 @@ export function createTools(parts: Parts, signOut: () => void) {
     takeBack,
     show,
     close,
-    /** Something else comes to the front. What waits for a decision is back after it. */
+    /** Closes for something else that comes to the front. What waits for a decision is back after it. */
     giveWay(): void {
       isDue = dialog.open && !recovery.hidden;
       close();
@@ -139,7 +139,7 @@ export function createTools(parts: Parts, signOut: () => void) {
     contains: (node: Node) => [dialog, toast, opener].some((own) => own.contains(node)),
 
     follow(snapshot: PageSnapshot): void {
-      // First, as it may be in front.
+      // The server's questions come first, for they may be in front.
       parts.native.follow(snapshot);
       showRecovery(snapshot.pending ?? [], snapshot.recovery ?? []);
     },
@@ -155,7 +155,7 @@ export function createTools(parts: Parts, signOut: () => void) {
       opener.hidden = false;
     },
 
-    /** Somebody has signed in again, with words that his last session could not send. */
+    /** Shows words that the last session could not send: somebody has signed in again. */
     offerDrafts(): void {
       if (!drafts.hidden) show();
     },

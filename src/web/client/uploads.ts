@@ -18,12 +18,12 @@ const GONE = 'el lugar al que iba ya no está. Adjúntalo otra vez.';
 const UNSURE = 'no se sabe si llegó. Míralo antes de adjuntarlo otra vez.';
 const UNREADABLE = 'no se puede leer. Si es una carpeta, adjunta sus archivos.';
 
-/** Of pieces: small at first, as all else that the user does goes over the same line behind one. */
+/** The sizes of pieces: small at first, as all else that the user does goes over the same line behind one. */
 const [LEAST, MOST] = [64 * KiB, 4 * MiB];
 const QUICK = 400;
 const NAME_LENGTH_MAX = 255;
 
-/** Between two looks at what an upload waits for. */
+/** The time between two looks at what an upload waits for. */
 const LOOK = 500;
 
 interface Upload {
@@ -33,9 +33,9 @@ interface Upload {
   field: HTMLElement;
   node: string;
   epoch: string;
-  /** Stands for the file in a rich text meanwhile. */
+  /** What stands for the file in a rich text meanwhile. */
   standIn?: HTMLElement | undefined;
-  /** From 0 to 1. */
+  /** How much of it is there, from 0 to 1. */
   sent: number;
   isOver?: boolean;
   done: Promise<void>;
@@ -49,23 +49,23 @@ interface UploadAnswer {
 
 const megabytes = (bytes: number) => `${Math.round(bytes / MiB)} MB`;
 
-/** What the server takes: a name may come from a computer that allows more. */
+/** A name as the server takes it: it may come from a computer that allows more. */
 const nameFor = (name: string) => name.slice(-NAME_LENGTH_MAX).replace(/[/\\\p{Cc}\p{Cs}]/gu, '_') || 'archivo';
 
-/** A copied picture has no name of its own, and the page goes by its ending. */
+/** The ending for a name. A copied picture has no name of its own, and the page goes by its ending. */
 function endingFor(name: string, type: string): string {
   const [, kind = ''] = /^image\/(\w+)/.exec(type) ?? [];
   return kind && !name.includes('.') ? `.${kind}` : '';
 }
 
-/** What the server tells only programs, for the user. */
+/** Why an upload has failed, for the user, also where the server tells only programs. */
 function reasonOf(error: unknown): string {
   const text = textOfFailure(error);
   if (/^(stale|target|invalid)/i.test(text)) return GONE;
   return /^(command|reviewed)/.test(text) ? UNSURE : text;
 }
 
-/** The line or the session is gone, and may come back. */
+/** Whether the line or the session is gone, and may come back. */
 function isCut(error: unknown): boolean {
   const marks = marksOf(error);
   return !marks.isNotDispatched && (marks.isStale || marks.status === 401 || isUnanswered(marks));
@@ -73,7 +73,7 @@ function isCut(error: unknown): boolean {
 
 export function createUploads(parts: Parts) {
   const { state, host, view } = parts;
-  /** In the order in which they were given. */
+  /** The uploads under way, in the order in which they were given. */
   const uploads = new Set<Upload>();
   const held = createHeld(parts, uploads);
   let lastField: Element | undefined;
@@ -87,7 +87,7 @@ export function createUploads(parts: Parts) {
     if (!first) return;
     const { name, sent } = first;
     const others = uploads.size > 1 ? ` · ${uploads.size - 1} más` : '';
-    // Of a long name, the end gives way.
+    // A long name loses its end.
     status.replaceChildren(make('span', {}, `Subiendo ${name}`), ` · ${Math.floor(sent * 100)} %${others}`);
   }
 
@@ -102,7 +102,7 @@ export function createUploads(parts: Parts) {
     }
   }
 
-  /** Again and again while the line is down: whatever has arrived already counts once. */
+  /** Sends again and again while the line is down: whatever has arrived already counts once. */
   async function insist<Answer>(upload: Upload, isReady: () => boolean, send: () => Promise<Answer>): Promise<Answer> {
     for (;;) {
       await until(upload, isReady);
@@ -140,7 +140,7 @@ export function createUploads(parts: Parts) {
           throw failure(UNREADABLE, { isNotDispatched: true });
         });
       const begun = performance.now();
-      // Should it fail, the line may have become too slow for as much.
+      // Should this fail, the line may have become too slow for as much.
       length = LEAST;
       const { received } = await post<{ received: number }>(upload, type, sent, piece);
       length = performance.now() - begun < QUICK ? Math.min(2 * piece.byteLength, MOST) : piece.byteLength;
@@ -153,7 +153,10 @@ export function createUploads(parts: Parts) {
     } while (sent < size);
   }
 
-  /** What its writer has done since stays: the file takes the place that it has there. */
+  /**
+   * Puts the file into its text. What the writer has done there since stays: the file takes the place that it has
+   * there.
+   */
   function merge({ field, node, standIn }: Upload, receipt: EditorReceipt): void {
     if (!view.editing.has(node)) return;
     // The page has said why it could not take it.
@@ -169,7 +172,7 @@ export function createUploads(parts: Parts) {
       const answer = await parts.delivery.perform({ client, id: upload.id, seq, epoch }, () =>
         post<UploadAnswer>(upload, type, size, new ArrayBuffer(0), numbers),
       );
-      // At once: the next edit must not leave without it.
+      // This is done at once: the next edit must not leave without the file.
       if (richTextOf(upload.field)) merge(upload, answer.editor);
       return answer;
     } catch (error) {
@@ -249,7 +252,7 @@ export function createUploads(parts: Parts) {
   return {
     fieldFor,
 
-    /** Without a field they go to the one that was used last. */
+    /** Takes files for a field. Without one, they go to the field that was used last. */
     send(field: Element | undefined, files: File[]): void {
       const target = fieldFor(field ?? (lastField?.isConnected ? lastField : undefined));
       if (!target) {
@@ -268,12 +271,12 @@ export function createUploads(parts: Parts) {
 
     objection: held.objection,
 
-    /** The rich text has been filled anew, by the server: so will the file be. */
+    /** Lets go of what stands for the files: the server has filled the rich text anew, and will fill in the file. */
     loosen(node?: string): void {
       for (const upload of uploads) if (!node || upload.node === node) upload.standIn = undefined;
     },
 
-    /** Nobody is signed in any more. */
+    /** Ends all uploads: nobody is signed in any more. */
     clear(): void {
       for (const upload of uploads) upload.isOver = true;
       uploads.clear();

@@ -7,7 +7,7 @@ import { createScrolling, type Scrolling } from './scrolling.ts';
 
 const SVG = 'http://www.w3.org/2000/svg';
 
-/** By the names in the records: those that SVG knows only in its own spelling have it here. */
+/** How elements of SVG are spelled, by the names in the records. */
 const SVG_NAMES: Record<string, string> = {
   ...Object.fromEntries(
     ['svg', 'path', 'circle', 'rect', 'line', 'polyline', 'polygon', 'ellipse', 'g', 'defs', 'stop', 'mask'].map(
@@ -25,7 +25,7 @@ const DOCUMENT_ATTRIBUTES = ['class', 'style', 'dir', 'lang'];
 
 export const NODE = 'data-zuv-node';
 
-/** Of the rich field's content, as the server counts them. */
+/** The version of each rich field's content, as the server counts them. */
 export const editorVersions = new WeakMap<Element, number>();
 
 export interface View {
@@ -42,7 +42,10 @@ export interface View {
   scrolling: Scrolling;
   /** Whether the server takes this picture or file back into a rich field that it was taken out of. */
   owns(field: Element, id: string): boolean;
-  /** `standIn` is what the user's text has for a file that the server has put there by now. */
+  /**
+   * Makes what the user's text has for a file the file itself, which the server has put there by now. `standIn` is that
+   * element.
+   */
   mergeUpload(receipt: EditorReceipt, standIn: Element): void;
 }
 
@@ -73,15 +76,18 @@ function write(element: Element, name: string, value: unknown): void {
   }
 }
 
-/** `afterBody`: the document's own classes follow this tab, not the server's window. */
+/**
+ * Makes a copy of the page in `host`. `afterBody` comes after each change of the document's own classes: they follow
+ * this tab, not the server's window.
+ */
 export function createView(host: Element, afterBody: () => void = () => {}): View {
   const nodes = new Map<string, Node>();
   const editing = new Set<string>();
   const shown = new WeakMap<Node, PageRecord>();
-  /** Of each rich field: all pictures and files that it has ever had. */
+  /** All pictures and files that each rich field has ever had. */
   const known = new WeakMap<Element, Set<string>>();
   const scrolling = createScrolling();
-  /** Of the last state, what it had for fields that were being edited. */
+  /** What the last state had for fields that were being edited. */
   const skipped = new Map<string, ElementRecord>();
 
   function syncAttributes(element: Element, { id, attrs }: ElementRecord, last: ElementRecord | undefined): void {
@@ -109,7 +115,7 @@ export function createView(host: Element, afterBody: () => void = () => {}): Vie
     return names.length === Object.keys(other).length && names.every((name) => one[name] === other[name]);
   };
 
-  /** Before others take its place: whatever moves loses the caret that is in it. */
+  /** Removes what is gone, before others take its place: whatever moves loses the caret that is in it. */
   function removeGone(element: Element, children: readonly PageRecord[]): void {
     const ids = new Set(children.map(({ id }) => id));
     for (const child of [...element.childNodes]) if (!ids.has(shown.get(child)?.id ?? '')) child.remove();
@@ -121,13 +127,13 @@ export function createView(host: Element, afterBody: () => void = () => {}): Vie
     const next = () => (last ? last.nextSibling : element.firstChild);
     for (const record of children) {
       const node = patch(record);
-      // Asked only now: what was next may have moved into it.
+      // This is asked only now: what was next may have moved into the node.
       if (node !== next() && !isCleared) {
         removeGone(element, children);
         isCleared = true;
       }
       if (node !== next()) {
-        // Where the page has turned the two inside out.
+        // The page has turned the two inside out.
         if (node.contains(element)) element.remove();
         element.insertBefore(node, next());
       }
@@ -184,7 +190,7 @@ export function createView(host: Element, afterBody: () => void = () => {}): Vie
     afterBody();
   }
 
-  // Pictures tell it to nobody around them.
+  // Pictures tell nobody around them that they have loaded.
   host.addEventListener('load', ({ target }) => target instanceof Element && scrolling.grow(target), true);
 
   return {
@@ -228,7 +234,7 @@ export function createView(host: Element, afterBody: () => void = () => {}): Vie
     mergeUpload({ node, from, to, added: [id = ''] }, standIn) {
       const field = nodes.get(node);
       if (!(field instanceof Element)) return;
-      // Otherwise somebody else has changed it too, and what is typed here is refused and kept.
+      // A field that somebody else has changed, too, keeps its version, so what is typed here is refused and kept.
       if (editorVersions.get(field) === from && to !== null) editorVersions.set(field, to);
       standIn.setAttribute(NODE, id);
       nodes.set(id, standIn);

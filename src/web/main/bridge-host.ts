@@ -4,7 +4,7 @@ import type { ShellWindow } from '../../shell/index.ts';
 import type { ElementRecord, PageCapture, PageRecord } from '../records.ts';
 import type { BridgeHost } from './ports.ts';
 
-/** JSON that is also an expression, whatever its texts hold. */
+/** A value as JSON that is also an expression, whatever its texts hold. */
 const literal = (value: unknown) => (value === undefined ? 'undefined' : JSON.stringify(value));
 
 export function createBridgeHost(window: Pick<ShellWindow, 'evaluate'>, source: string): BridgeHost {
@@ -36,7 +36,10 @@ export function createBridgeHost(window: Pick<ShellWindow, 'evaluate'>, source: 
   const call = (name: string, argument?: unknown, context?: string) =>
     evaluate('call', name, argument, context) as Promise<never>;
 
-  /** Each comes after those in it, which it names by their ids. Unchanged ones stay the very same objects. */
+  /**
+   * Takes in records. Each comes after those in it, which it names by their ids. Unchanged ones stay the very same
+   * objects.
+   */
   function take(records: unknown): void {
     for (const record of records as PageRecord[]) {
       if ('children' in record) record.children = (record.children as unknown as string[]).map(known);

@@ -5,19 +5,25 @@ import { flushFolderAsync } from '../../base/main/flush.ts';
 import type { Disk } from '../../base/main/services.ts';
 import { PRIVATE } from '../../base/main/write.ts';
 
-/** A file that only grows. `size` is that of its whole lines: what stands behind them was cut as it was written. */
+/**
+ * Keeps a file that only grows. `size` is that of its whole lines: what stands behind them was cut as it was written.
+ */
 export function createLog(disk: Disk, file: string, size: number) {
   let end = size;
-  /** A line would go on in the middle of what stands there, and neither could be read again. */
+  /**
+   * True while something may stand behind the whole lines. A line would go on in the middle of that, and neither could
+   * be read again.
+   */
   let endsTorn = true;
-  // The system flushes what it writes before it answers. Web mode runs on Linux alone, which knows how.
+  // With these flags the system flushes what it writes before it answers. Web mode runs on Linux alone, which knows
+  // them.
   const { O_APPEND, O_CREAT, O_WRONLY, O_DSYNC } = disk.fs.constants;
   const flags = O_APPEND | O_CREAT | O_WRONLY | O_DSYNC;
 
   return {
     size: () => end,
 
-    /** On disk when it resolves. When it rejects, nothing has changed. */
+    /** Adds lines, which are on disk when it resolves. When it rejects, nothing has changed. */
     async append(lines: string): Promise<void> {
       const bytes = Buffer.from(lines);
       const handle = await disk.fs.promises.open(file, flags, PRIVATE);
@@ -39,7 +45,7 @@ export function createLog(disk: Disk, file: string, size: number) {
       }
     },
 
-    /** Another file has its name now, or none. */
+    /** Notes that another file has the name now, or none. */
     replaced(newSize: number): void {
       end = newSize;
       endsTorn = false;

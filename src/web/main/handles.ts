@@ -2,9 +2,9 @@ import { randomToken } from './gateway/sessions.ts';
 
 export const HANDLES_MAX = 10_000;
 
-/** What a browser says in place of a path. A path that is asked for again keeps its handle. */
+/** Keeps what a browser says in place of a path. A path that is asked for again keeps its handle. */
 export function createHandles(limit = HANDLES_MAX) {
-  /** The one asked for longest ago is the first. */
+  /** The paths by their handles. The one asked for longest ago is the first. */
   const paths = new Map<string, string>();
   const ids = new Map<string, string>();
 

@@ -32,7 +32,10 @@ export async function saveOwner({ fs }: Pick<Services, 'fs'>, file: string, logi
   writeFileWhole(fs, file, `${JSON.stringify(owner)}\n`, PRIVATE);
 }
 
-/** Reads the file each time, so a new password holds at once. A wrong login takes as long as a wrong password. */
+/**
+ * Makes what checks a login and its password. It reads the file each time, so a new password holds at once. A wrong
+ * login takes as long as a wrong password.
+ */
 export function createAuthenticator(
   { fs, clock }: Pick<Services, 'fs' | 'clock'>,
   { file, uid, logError }: { file: string; uid: string; logError(line: string): void },
@@ -44,7 +47,7 @@ export function createAuthenticator(
     return undefined;
   }
 
-  // Whoever starts the server reads it there, before he stands at a closed door.
+  // Whoever starts the server reads its complaint there, before he stands at a closed door.
   readOwner();
 
   return async (login: string, password: string): Promise<Claim | null> => {

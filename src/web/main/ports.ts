@@ -37,7 +37,7 @@ export type WorkerState = PageCapture & Pick<PageSnapshot, 'native' | 'auth' | '
 /** What the application shows on a desktop, and the browser in its place: the snapshot's fields beside the page. */
 export interface Desk {
   state(): Pick<PageSnapshot, 'native' | 'links' | 'menu'>;
-  /** Fails before anything is written down. `context` is that of the page now. */
+  /** Fails when the action cannot be done, before anything is written down. `context` is that of the page now. */
   validate(action: HostAnswer, command: WebCommand, context: string): Promise<unknown>;
   perform(action: HostAnswer): Promise<HostAnswer>;
   /** Ends every question as if the user had cancelled it. */
@@ -61,20 +61,20 @@ export interface ReadyBackup {
   fd: number;
   size: number;
   name: string;
-  /** Call it when the download has ended, however it did. */
+  /** Lets the file go. To be called when the download has ended, however it did. */
   release(): void;
 }
 
 /** A whole copy of data root, profile and page storage, as one file for the browser. */
 export interface Backups {
   /**
-   * Answers the id of `/backup/ID`. Fails with the user's sentence. It may take minutes, and begins behind the input in
-   * hand: no input may wait for it.
+   * Makes a backup, and answers the id of `/backup/ID`. Fails with the user's sentence. It may take minutes, and begins
+   * behind the input in hand: no input may wait for it.
    */
   prepare(): Promise<string>;
-  /** Nothing for one that nobody has fetched within the hour. */
+  /** Opens a backup. Nothing for one that nobody has fetched within the hour. */
   open(id: string): ReadyBackup | undefined;
-  /** The server ends. */
+  /** Ends a backup in the making, with the server. */
   close(): void;
 }
 
@@ -83,20 +83,20 @@ export interface Backups {
  * the browser only where an input has failed.
  */
 export interface GatewayHost {
-  /** False while the page cannot be reached. */
+  /** Whether the page can be reached. */
   ready(): boolean;
-  /** Null for a wrong login or password. */
+  /** Checks a sign-in. Null for a wrong login or password. */
   authenticate(login: string, password: string): Promise<Claim | null>;
-  /** `held`: the tokens of the images that the gateway has. */
+  /** Copies the page. `held`: the tokens of the images that the gateway has. */
   snapshot(held: string[]): Promise<WorkerState>;
-  /** Fails before anything is written down, when the input cannot act. */
+  /** Fails when the input cannot act, before anything is written down. */
   validateTarget(command: WebCommand): Promise<unknown>;
-  /** Acts, and saves nothing yet. */
+  /** Has the input act, and saves nothing yet. */
   dispatch(command: WebCommand, guard: Guard): Promise<CommandResult>;
-  /** Resolves once all is on disk that has come of the inputs since the last time. */
+  /** Saves what has come of the inputs since the last time. Resolves once all of it is on disk. */
   save(): Promise<Partial<CommandResult>>;
   validateNative(action: HostAnswer, command: WebCommand): Promise<unknown>;
-  /** Without a guard only for a list of a folder. */
+  /** Does something beside the page. It goes without a guard only for a list of a folder. */
   native(action: HostAnswer, guard?: Guard): Promise<HostAnswer>;
   validateUpload(upload: Omit<UploadedDocument, 'bytes'>): Promise<unknown>;
   upload(upload: UploadedDocument, guard: Guard): Promise<HostAnswer>;
@@ -105,10 +105,10 @@ export interface GatewayHost {
   cancelGestures(): Promise<unknown>;
   /** Stops all agents and loops. */
   stop(): Promise<HostAnswer>;
-  /** An effect has taken too long, or a gesture could not be ended. */
+  /** Called when an effect has taken too long, or a gesture could not be ended. */
   onEffectTimeout(): void;
   recovery(): InterruptedExecution[];
-  /** Fails with the user's sentence while something is at work. */
+  /** Makes sure that nothing is at work. Fails with the user's sentence while something is. */
   prepareRecovery(): Promise<void>;
   authorizeRecovery(reqIds: string[]): Promise<void>;
   /** Ends the process, so that its supervisor starts it again. */
@@ -117,15 +117,15 @@ export interface GatewayHost {
 
 export interface GatewayOptions {
   services: Pick<Services, 'fs' | 'clock' | 'platform' | 'folders'>;
-  /** Where browsers find it: an https address. */
+  /** The https address at which browsers find it. */
   origin: string;
-  /** Only this user signs in. */
+  /** The one user who may sign in. */
   ownerUid: string;
-  /** Its own folder in the profile. */
+  /** The gateway's own folder in the profile. */
   directory: string;
   /** Files below these may be shown and downloaded. */
   roots: string[];
-  /** Take a client's address from the reverse proxy. */
+  /** Whether a client's address is taken from the reverse proxy. */
   trustedLoopbackProxy: boolean;
   backups: Pick<Backups, 'open' | 'close'>;
   host: GatewayHost;
@@ -133,10 +133,10 @@ export interface GatewayOptions {
 }
 
 export interface Gateway {
-  /** Not listening yet. */
+  /** The server, which does not listen yet. */
   server: Server;
   journal: Journal;
-  /** An address for a file that the application hands to the browser. Throws when it may not be served. */
+  /** Makes an address for a file that the application hands to the browser. Throws when it may not be served. */
   resourceFor(file: string): string;
   readonly epoch: string;
   resetEpoch(): string;
@@ -152,29 +152,34 @@ export interface StoredInput {
 /** An input in hand: its checks, which leave no trace when they fail, and what it does. */
 export interface InputSteps<Result> {
   validate(input: WebCommand): Promise<unknown>;
-  /** A `CalledOff` says that it has not begun. Whatever else it throws is for the user to look into. */
+  /**
+   * Does what the input is for. A `CalledOff` says that it has not begun. Whatever else it throws is for the user to
+   * look into.
+   */
   act(input: WebCommand): Promise<Result>;
-  /** Comes once, after the last of several, and adds to its result. */
+  /** Saves what has come of it. Comes once, after the last of several, and adds to its result. */
   save?(): Promise<Partial<Result>>;
 }
 
 /** Each input acts once, whatever is lost on the way. All of its work runs one after another. */
 export interface Journal {
   epoch: string;
-  /** Repeats are answered with what the first one has brought about. */
+  /** Does an input. Repeats are answered with what the first one has brought about. */
   execute<Result>(client: string, command: WebCommand, steps: InputSteps<Result>): Promise<Result>;
-  /** What the user did in one go. Ends before the first that is refused, with the results of those before it. */
+  /**
+   * Does what the user did in one go. Ends before the first input that is refused, with the results of those before it.
+   */
   executeAll<Result>(client: string, commands: WebCommand[], steps: InputSteps<Result>): Promise<Result[]>;
-  /** An upload or an answer to a dialog, told as a command with the event "native" or "upload". */
+  /** Does an upload or an answer to a dialog, told as a command with the event "native" or "upload". */
   executeOperation<Result>(client: string, operation: WebCommand, steps: InputSteps<Result>): Promise<Result>;
-  /** The user has looked at what came of an input. */
+  /** Notes that the user has looked at what came of an input. */
   reconcile(key: string, guard: Guard): Promise<void>;
   /** Runs `work` after everything before it. */
   observe<Result>(work: () => Result | Promise<Result>): Promise<Result>;
-  /** Ends the process by `onTimeout` when `work` takes too long. */
+  /** Waits for `work`. Ends the process by `onTimeout` when it takes too long. */
   deadline<Result>(work: Promise<Result>): Promise<Result>;
   hasPending(): boolean;
-  /** Without those whose effect still runs. */
+  /** The inputs that wait for a review, without those whose effect still runs. */
   reviewPending(): UnconfirmedInput[];
   status(client: string, id: string): StoredInput | null;
   /** The number of the client's next input. */
@@ -192,13 +197,13 @@ export interface BridgeHost {
   dispatch(command: WebCommand, context: string, guard?: Guard): Promise<DispatchResult>;
   validateFiles(target: { node: string; context: string }, context: string): Promise<unknown>;
   prepareFiles(target: { node: string; context: string; ticket: string }): Promise<unknown>;
-  /** `attachments`: the pictures and files in it. */
+  /** What an editor holds. `attachments`: the pictures and files in it. */
   editorState(node: string): Promise<{ node: string; version: number | null; attachments: string[] }>;
   cancelGestures(): Promise<unknown>;
 }
 
 interface DispatchResult extends Pick<CommandResult, 'revision' | 'editorVersion' | 'prevented'> {
   dispatched?: true;
-  /** The release of a key for a view that is gone. */
+  /** Set for the release of a key for a view that is gone. */
   released?: true;
 }

@@ -11,16 +11,16 @@ const NOT_ALLOWED = 'URL no permitida';
 const NO_PICTURES = 'Para copiar una imagen, selecciónala y pulsa Ctrl+C.';
 
 interface Parts {
-  /** There is one once browsers are served. */
+  /** The desk, which is there once browsers are served. */
   desk(): Pick<WebDesk, 'pickFolder' | 'offer' | 'offerPath'> | undefined;
-  /** A sentence for the user. */
+  /** Shows the user a sentence. */
   show(sentence: string): void;
 }
 
 export function webShell(shell: Shell, { desk, show }: Parts): Shell {
   let copied = '';
 
-  /** After the caller's own answer, whose notice says less and would take the place of this one. */
+  /** Shows a sentence after the caller's own notice, which says less and would take the place of this one. */
   const tell = (sentence: string) => void setImmediate(show, sentence);
 
   function fail(sentence: string): never {
@@ -41,7 +41,7 @@ export function webShell(shell: Shell, { desk, show }: Parts): Shell {
   return {
     ...shell,
     dialogs: {
-      /** Nobody sees the question, so it has no answer. */
+      /** Fails: nobody sees the question, so it has no answer. */
       async message({ message, detail = '' }) {
         console.error(`${message}\n${detail}`.trim());
         tell(message);
@@ -53,7 +53,7 @@ export function webShell(shell: Shell, { desk, show }: Parts): Shell {
       },
       pickFolder: async (options) => ready().pickFolder(options),
     },
-    // The server's own holds nothing that the user has copied.
+    // The server's own clipboard holds nothing that the user has copied.
     clipboard: {
       readText: async () => copied,
       async writeText(text) {

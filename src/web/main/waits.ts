@@ -1,27 +1,30 @@
 import { DAY, HOUR, MINUTE } from '../../base/durations.ts';
 
 export const waits = {
-  /** For the page's first load. */
+  /** How long the page's first load may take. */
   load: 60_000,
-  /** An input that takes longer has met a page that hangs. What it waits for gives up earlier: see `bridge/waits.ts`. */
+  /**
+   * How long an input may take: a longer one has met a page that hangs. What it waits for gives up earlier: see
+   * `bridge/waits.ts`.
+   */
   effect: 30_000,
-  /** A file that comes in pieces is given up when none has come for so long. */
+  /** How long the next piece of a file may take before the file is given up. */
   upload: 10 * MINUTE,
-  /** A quit waits so long for the input that is in hand. */
+  /** How long a quit waits for the input that is in hand. */
   lastInput: 5000,
-  /** A tab keeps control for so long after its last word. */
+  /** How long a tab keeps control after its last word. */
   lease: 15_000,
   heartbeat: 10_000,
-  /** Between two looks at the page while a browser watches. */
+  /** The time between two looks at the page while a browser watches. */
   snapshot: 250,
   session: DAY,
-  /** For a user to sign in to a provider. */
+  /** How long a user may take to sign in to a provider. */
   providerSignIn: 5 * MINUTE,
-  /** A backup waits so long to be fetched, and for whoever's line broke to fetch the rest. */
+  /** How long a backup waits to be fetched, and for whoever's line broke to fetch the rest. */
   exported: HOUR,
-  /** Before a backup that something has spoiled is tried again. */
+  /** How long to wait before a backup that something has spoiled is tried again. */
   calm: 3000,
-  /** Between two looks at the room on the disk while a backup grows. */
+  /** The time between two looks at the room on the disk while a backup grows. */
   room: 1000,
   /** The window in which wrong passwords count. */
   attempts: MINUTE,

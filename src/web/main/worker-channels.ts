@@ -9,13 +9,13 @@ import type { createGate } from './stores/gate.ts';
 
 /** What lets the worker page's state and its agent runs survive a crash of the process. */
 export interface WorkerStores {
-  /** A change that rejects has changed nothing. */
+  /** The page's storage. A change that rejects has changed nothing. */
   storage: Pick<PageStorage, 'read' | 'change'>;
   executions: Pick<Executions, 'blocked' | 'complete'>;
   webExecutionHandler: ReturnType<typeof createGate>;
 }
 
-/** A key that is missing must never make a removal of everything. */
+/** The change that a request asks for. A key that is missing must never make a removal of everything. */
 function changeOf({ op, key, value }: Fields): StorageChange {
   if (op === 'clear') return [];
   if (op !== 'set' && op !== 'remove') throw new Error('Invalid storage operation');
@@ -25,7 +25,10 @@ function changeOf({ op, key, value }: Fields): StorageChange {
   return [key, value];
 }
 
-/** Call it before any other channel is registered, so that no execution goes past the ledger. */
+/**
+ * Registers the channels of the page in web mode. This comes before any other channel is registered, so that no
+ * execution goes past the ledger.
+ */
 export function registerWorkerChannels(
   { registry, shell }: MainContext,
   { storage, executions, webExecutionHandler }: WorkerStores,
@@ -43,13 +46,15 @@ export function registerWorkerChannels(
     }
   }
 
-  /** Turns whose end stands in their chats. One that was stopped or has failed is over as well, once those are on disk. */
+  /**
+   * Turns whose end stands in their chats. One that was stopped or has failed is over as well, once those are on disk.
+   */
   const ended = new Set<string>();
 
   async function confirmEnded(): Promise<void> {
     const stored = [...ended];
     await convFlushedRef();
-    // One that is refused now comes again with the next.
+    // A turn that is refused now comes again with the next.
     for (const reqId of stored) await attemptAsync(() => executions.complete(reqId).then(() => ended.delete(reqId)));
   }
 

@@ -29,7 +29,7 @@ export const webPort: Neighbours['web'] = {
   zuvWebTrack: (work) => adapter?.zuvWebTrack(work),
 };
 
-/** What was typed a moment ago is part of it. */
+/** Saves the board, and with it what was typed a moment ago. */
 function saveBoard(): boolean {
   saveTyped();
   return isBoardOnDisk();
@@ -50,7 +50,7 @@ function portsOf({ api, clock }: PageContext): PagePorts {
     saveLayout: () => void attempt(persistWs),
     stopLoops,
     isLoopRunning: loopView.isRunning,
-    // The card editor and the forms are made anew each time.
+    // All other fields, those of the card editor and the forms, are made anew each time.
     sharedFields: () => [[$('kbBoardName'), session.live.KB.activeId]],
     place: () => [
       workspaceState.activeWsId,
@@ -63,12 +63,15 @@ function portsOf({ api, clock }: PageContext): PagePorts {
   };
 }
 
-/** Nobody would see it, and the page would stand still for ever. */
+/** Stands in for the browser's own dialogs. Nobody would see one, and the page would stand still for ever. */
 function noNativeDialog(): never {
   throw new Error('Diálogo nativo no disponible; usa el diálogo web explícito.');
 }
 
-/** The latest stays until somebody is there again: a backup may fail long after its user has turned to other things. */
+/**
+ * Shows the server's notices. The latest stays until somebody is there again: a backup may fail long after its user has
+ * turned to other things.
+ */
 function showNotices(api: PageContext['api']): void {
   let release: (() => void) | undefined;
   function letGo(): void {
@@ -83,7 +86,7 @@ function showNotices(api: PageContext['api']): void {
   });
 }
 
-/** Comes last: it uses all the others. */
+/** Starts what browsers need of the page, if there are any. Comes last: it uses all other features. */
 export function start(context: PageContext): void {
   const { api } = context;
   if (!api.webMode) return;

@@ -76,7 +76,7 @@ function checkField([name, value]: [string, unknown]): void {
   if (!CHECKS[type](value)) throw new Error(`invalid ${type}`);
 }
 
-/** The command itself. Throws when it is anything else. */
+/** Answers the command itself. Throws when it is anything else. */
 export function validateCommand(record: unknown): WebCommand {
   const names = isRecord(record) ? Object.keys(record) : [];
   if (!isRecord(record) || names.length !== FIELDS.length || !names.every((name) => FIELDS.includes(name))) {
@@ -98,7 +98,10 @@ export function validateCommand(record: unknown): WebCommand {
   return record as unknown as WebCommand;
 }
 
-/** An upload, or an answer to something that the server asks: a command whose data may have any fields. */
+/**
+ * Answers the operation itself: an upload, or an answer to something that the server asks. That is a command whose data
+ * may have any fields.
+ */
 export function validateOperation(record: unknown): WebCommand {
   const { event, node, data } = (isRecord(record) ? record : {}) as Partial<WebCommand>;
   if ((event !== 'native' && event !== 'upload') || node !== 'n0' || !isRecord(data)) {

@@ -1,13 +1,13 @@
 // Long texts in pieces. Where a part changes, the pieces of the others stay the very same, and are not encoded again.
 
-/** What is written anew each time stands between the pieces as an `Open` of its own. */
+/** A text in pieces. What is written anew each time stands between them as an `Open` of its own. */
 export type Pieces<Open> = readonly (Uint8Array | Open)[];
 
-/** In one text while that is short. */
+/** A text, which is one piece while it is short. */
 export type Written<Open> = string | Pieces<Open>;
 
 export interface Part<Open> {
-  /** The same object always has the same text. */
+  /** What the text is made from. The same object always has the same text. */
   of: object;
   text: Written<Open>;
 }
@@ -18,11 +18,11 @@ interface Group {
   piece: Uint8Array;
 }
 
-/** So many characters make a piece, and about twice as many at most. */
+/** How many characters make a piece. At most it has about twice as many. */
 const LENGTH = 2 ** 14;
 
 export function createJoiner<Open extends object>(encode: (text: string) => Uint8Array) {
-  /** By the first part of each. */
+  /** The groups by their first parts. */
   const groups = new WeakMap<object, Group>();
   const comma = encode(',');
 
@@ -32,7 +32,7 @@ export function createJoiner<Open extends object>(encode: (text: string) => Uint
     const texts: string[] = [];
     let length = 0;
     for (const { of, text } of parts.slice(start)) {
-      // It ends where another group begins, which then may be as it was.
+      // The group ends where another one begins, which then may be as it was.
       const isFull = length > 2 * LENGTH || (length > LENGTH && groups.has(of));
       if (typeof text !== 'string' || isFull) break;
       texts.push(text);
@@ -58,7 +58,7 @@ export function createJoiner<Open extends object>(encode: (text: string) => Uint
     return pieces;
   }
 
-  /** `start`, the parts with commas between them, and `end`. */
+  /** Joins `start`, the parts with commas between them, and `end`. */
   return function join(start: string | Open, parts: readonly Part<Open>[], end: string): Written<Open> {
     const texts = parts.map(({ text }) => text).filter((text) => typeof text === 'string');
     const length = texts.reduce((sum, text) => sum + text.length, 0);

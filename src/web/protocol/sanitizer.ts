@@ -109,13 +109,16 @@ const childrenOf = (record: PageRecord): PageRecord[] =>
 
 const isMedia = (piece: Uint8Array | Media): piece is Media => 'sources' in piece;
 
-/** So many records are worked out at once. */
+/** How many records are worked out at once. */
 const SLICE = 200;
 
 /** The JSON of an element up to its children. */
 const opening = (own: Omit<ElementRecord, 'children'>) => `${JSON.stringify(own).slice(0, -1)},"children":[`;
 
-/** Remembers what it has made of each record, so its cost follows what has changed since the last time. */
+/**
+ * Makes what cleans the page's records. It remembers what it has made of each, so its cost follows what has changed
+ * since the last time.
+ */
 export function createSanitizer(encode: (text: string) => Uint8Array) {
   const known = new WeakMap<object, Written<Media> | null>();
   const join = createJoiner<Media>(encode);
@@ -140,7 +143,7 @@ export function createSanitizer(encode: (text: string) => Uint8Array) {
       return text === null ? [] : [{ of: child, text }];
     });
     const made = join(sources.length > 0 ? { ...own, sources } : opening(own), children, ']}');
-    // A short text holds theirs.
+    // A short text holds those of its children.
     if (typeof made === 'string') for (const { of } of children) known.delete(of);
     return made;
   }
@@ -197,5 +200,5 @@ export function createSanitizer(encode: (text: string) => Uint8Array) {
   };
 }
 
-/** Of the document's root element. */
+/** The attributes of the document's root element that may leave. */
 export const sanitizeAttributes = (attrs: Attributes): Attributes => keptAttributes('html', attrs);

@@ -5,7 +5,7 @@ import { MiB } from '../../base/sizes.ts';
 export const TAKES_FILES =
   '#zuvAsk, .panel textarea, #kbEdContent[contenteditable="true"], .loop-form-task, .loop-form-stop';
 
-/** In a rich text: pictures, and the marks of other files. */
+/** What a rich text holds beside its words: pictures, and the marks of other files. */
 export const ATTACHMENTS = 'img, .kb-file';
 
 /** The mark, an attribute, by which the page finds the field that a file is for. It serves once. */

@@ -7,7 +7,7 @@ import { richTextOf } from '../rich-text.ts';
 import { failure } from '../state.ts';
 import { keyFieldsOf, targetOf } from './target.ts';
 
-/** Parts of a letter, and what only changes the next key. */
+/** Keys that are parts of a letter, or only change the next key. */
 const SILENT = [
   'Dead',
   'Process',
@@ -24,7 +24,7 @@ const EDITING = ['Backspace', 'Delete', 'ArrowLeft', 'ArrowRight', 'Home', 'End'
 const UP_AND_DOWN = ['ArrowUp', 'ArrowDown', 'PageUp', 'PageDown'];
 const FIELD_SHORTCUTS = ['a', 'c', 'v', 'x', 'z', 'y'];
 const RICH_SHORTCUTS = ['b', 'i', 'u'];
-/** The last sign of an input method, which some browsers tell only after the word has ended. */
+/** The code of an input method's last sign, which some browsers tell only after the word has ended. */
 const COMPOSED = 229;
 
 const LINE = 40;
@@ -32,7 +32,10 @@ const PAGE = 0.85;
 
 const isMac = /^(Mac|iP)/.test(navigator.platform);
 
-/** Alt and AltGr write signs such as @ and { on many keyboards; Windows calls the second one Ctrl and Alt. */
+/**
+ * Whether the key is a shortcut. Alt and AltGr write signs such as @ and { on many keyboards; Windows calls the second
+ * one Ctrl and Alt.
+ */
 function isCommand(event: KeyboardEvent): boolean {
   const { key, ctrlKey, metaKey, altKey } = event;
   const isSign = event.getModifierState('AltGraph') || (ctrlKey && altKey && !/^[a-z\d]$/i.test(key));
@@ -56,7 +59,7 @@ function isTyping(event: KeyboardEvent, field: HTMLElement): boolean {
   if (EDITING.includes(key)) return true;
   if (UP_AND_DOWN.includes(key)) return movesCaret(event, field);
   if (key === 'Enter') {
-    // A text that begins with a single line is sent by this key.
+    // In a text that begins with a single line, this key sends it.
     const isText = field instanceof HTMLTextAreaElement;
     return field.isContentEditable || (isText && (shiftKey || (field.rows !== 1 && !isCommand(event))));
   }
@@ -65,8 +68,8 @@ function isTyping(event: KeyboardEvent, field: HTMLElement): boolean {
 }
 
 /**
- * To load the page anew, to fill the screen, or to copy what is selected: the browser's own in any place. For a menu by
- * key it tells of a right click.
+ * Whether the key is the browser's own in any place: to load the page anew, to fill the screen, or to copy what is
+ * selected. For a menu by key it tells of a right click.
  */
 function isBrowsers({ key, ctrlKey, metaKey, shiftKey }: KeyboardEvent): boolean {
   if (['F5', 'F10', 'F11', 'ContextMenu'].includes(key)) return true;
@@ -75,14 +78,14 @@ function isBrowsers({ key, ctrlKey, metaKey, shiftKey }: KeyboardEvent): boolean
   return letter === 'r' || (letter === 'c' && !shiftKey && String(getSelection() ?? '') !== '');
 }
 
-/** An open list has its own keys. A closed one leaves Escape to what it stands in. */
+/** Whether the key is for a list. An open one has its own keys, and a closed one leaves Escape to what it stands in. */
 function isLists({ key }: KeyboardEvent, element: Element): boolean {
   const list = element.closest('select');
   if (!list) return false;
   return key !== 'Escape' || !CSS.supports('selector(:open)') || list.matches(':open');
 }
 
-/** A rich text jumps to its beginning or end by itself. */
+/** Jumps to the beginning or end of a rich text, as its page does by itself. */
 function jump(event: KeyboardEvent, element: HTMLElement): boolean {
   const { key, ctrlKey, metaKey, shiftKey, altKey } = event;
   const isJump = (ctrlKey || metaKey) && !shiftKey && !altKey && (key === 'ArrowUp' || key === 'ArrowDown');
@@ -99,7 +102,7 @@ function jump(event: KeyboardEvent, element: HTMLElement): boolean {
   return true;
 }
 
-/** What a browser does by itself for a key that the page leaves alone. */
+/** Scrolls as a browser does by itself for a key that the page leaves alone. */
 function scrollByKey({ key, ctrlKey, metaKey, altKey }: KeyboardEvent, from: Element): void {
   if (!UP_AND_DOWN.includes(key) || ctrlKey || metaKey || altKey) return;
   const isScroller = (box: Element) => isLong(box) && /auto|scroll/.test(getComputedStyle(box).overflowY);
@@ -111,18 +114,21 @@ function scrollByKey({ key, ctrlKey, metaKey, altKey }: KeyboardEvent, from: Ele
 
 export function forwardKeys(parts: Parts): void {
   const { state, host, edits, queue, tools } = parts;
-  /** The next letter has one. Outside a text, the browser tells it only as it would write it. */
+  /** True when the next letter has an accent. Outside a text, the browser tells it only as it would write it. */
   let hasAccent = false;
-  /** The space that is down presses something, and is no text. */
+  /** True when the space that is down presses something, and is no text. */
   let isSpacePress = false;
 
-  /** While the server still works on what came before, the focus is where that takes it, not where it stands here. */
+  /**
+   * The element that a key is for. While the server still works on what came before, the focus is where that takes it,
+   * not where it stands here.
+   */
   function aimOf(element: HTMLElement): Element {
     const isElsewhere = parts.connection.isBehind() && (!isEditable(element) || parts.ahead.isLeaving());
     return isElsewhere ? (host.firstElementChild ?? element) : element;
   }
 
-  /** The first key in a tab that is being taken into use again. */
+  /** Sends the first key in a tab that is being taken into use again. */
   async function afterControl(element: HTMLElement, data: InputData): Promise<void> {
     const { context } = state;
     await parts.control.ensure(true);
@@ -148,7 +154,7 @@ export function forwardKeys(parts: Parts): void {
     const isComposing = edits.isComposing() || event.isComposing || (type !== 'keypress' && event.keyCode === COMPOSED);
     if (!state.session || isBrowsers(event)) return;
     const text = richTextOf(target);
-    // Also the first key of an input method, whose word would take the picture's place.
+    // This is also for the first key of an input method, whose word would take the picture's place.
     if (type === 'keydown' && text && host.contains(text) && followPictureKey(event, text)) {
       event.preventDefault();
       return;
@@ -177,9 +183,9 @@ export function forwardKeys(parts: Parts): void {
     }
     if (isEditable(element) && isTyping(event, element)) return;
     if (key === 'Tab' && (shiftKey || element.id !== 'kbAgentSearch')) return;
-    // The browser presses it, and the click opens it here.
+    // The browser presses the link, and the click opens it here.
     if (key === 'Enter' && element.matches('a[href]')) return;
-    // Here the click takes control first.
+    // Without control, the click that follows takes it first.
     const isText = state.isController || !parts.ahead.isEmpty();
     if (key === ' ' && !isText && element.matches('button, summary')) return;
     // The browser tells of a paste only when it may do one itself.

@@ -1,14 +1,14 @@
 // A finger that rests asks for the menu of what is under it. Some phones tell that by themselves, others never do.
 
-/** Later than those that do. */
+/** How long the finger has to rest: longer than for phones that tell it by themselves. */
 const REST = 650;
-/** Further than a finger trembles. */
+/** How far it may move, in px: as far as a finger trembles. */
 const MOVED = 10;
 
 export function tellLongPress(host: HTMLElement): void {
   let begun: PointerEvent | undefined;
   let timer: ReturnType<typeof setTimeout> | undefined;
-  /** Lifting the finger is no click any more. */
+  /** True once the menu was asked for. Lifting the finger is no click any more. */
   let hasAsked = false;
 
   function ask({ target, clientX, clientY }: PointerEvent): void {

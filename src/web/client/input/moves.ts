@@ -1,4 +1,4 @@
-/** Between two moves of one kind that the server hears of. */
+/** The time between two moves of one kind that the server hears of. */
 const PAUSE = 40;
 
 /** Lets one move of a kind through at a time, and always the last. */
@@ -27,7 +27,7 @@ export function createMoves() {
       else late.set(type, { timer: setTimeout(act, wait), send });
     },
 
-    /** Before anything that comes after them. */
+    /** Sends the moves that wait, before anything that comes after them. */
     flush(): void {
       const waiting = [...late.values()];
       forget();

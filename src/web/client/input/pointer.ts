@@ -10,15 +10,15 @@ import { createMoves } from './moves.ts';
 import { forwardSizes } from './sizes.ts';
 import { fieldsOf, placedFieldsOf, pointerIdOf, targetOf } from './target.ts';
 
-/** They act on a click alone, so everything else that a press tells would be for nothing. */
+/** Elements that act on a click alone, so everything else that a press tells would be for nothing. */
 const CLICK_ONLY =
   '#wsMenuBtn, #wsMenu .ws-chip, #historyBtn, .brandlabel, #tbKanban, #tbPrompts, #tbSkills, #tbLoops, #tbVault';
-/** The browser opens something for them by itself. */
+/** Elements for which the browser opens something by itself. */
 const OPENS = 'select, option, input[type=color]';
 /** Fields without a caret: a press is for what they say. */
 const SWITCHES = 'input[type=checkbox], input[type=radio]';
 
-/** Further than a hand trembles. */
+/** How far a press moves, in px, before it is a drag: further than a hand trembles. */
 const DRAG = 5;
 
 const PRESS_EVENTS = ['pointerdown', 'pointerup', 'pointercancel', 'mousedown', 'mouseup'] as const;
@@ -29,7 +29,7 @@ interface Press {
   context: string;
   pointerId: number;
   isUp?: boolean;
-  /** The page kept the browser from its own reaction, so it has none here either. */
+  /** True when the page kept the browser from its own reaction, so it has none here either. */
   isPrevented?: boolean;
 }
 
@@ -46,22 +46,22 @@ export function forwardPointer(parts: Parts): Gestures {
   const drags = forwardDrags(parts, moves);
   forwardSizes(parts);
   let press: Press | undefined;
-  /** Before the last press. */
+  /** What was selected before the last press. */
   let selectedBefore = '';
   const ignore = () => {};
 
-  /** Its element, unless that has a press to itself: in fields a press is for the caret. */
+  /** The element of a press, unless that has the press to itself: in fields it is for the caret. */
   function pressedIn(event: Event): HTMLElement | undefined {
     const element = targetOf(event, host);
     return !element || element.closest(CLICK_ONLY) || isEditable(element) ? undefined : element;
   }
 
-  /** That the event belongs to. */
+  /** The press that an event belongs to. */
   function pressOf(event: MouseEvent): Press | undefined {
     return press && (!(event instanceof PointerEvent) || pointerIdOf(event) === press.pointerId) ? press : undefined;
   }
 
-  /** The button went up where nobody told it, or the user has turned to something else. */
+  /** Ends a press by itself: the button went up where nobody told it, or the user has turned to something else. */
   function breakOff(): void {
     if (!press) return;
     const { node, context, pointerId } = press;
@@ -105,7 +105,7 @@ export function forwardPointer(parts: Parts): Gestures {
       breakOff();
       return;
     }
-    // Dragging a divider marks no text, for one.
+    // For one, dragging a divider marks no text.
     const isMarking = own.isPrevented && selectedText() !== '' && !isEditable(document.activeElement);
     if (isMarking) getSelection()?.removeAllRanges();
     const data = fieldsOf(event);
@@ -120,7 +120,10 @@ export function forwardPointer(parts: Parts): Gestures {
     drags.end({});
   });
 
-  /** The button went up elsewhere. What lies around both places gets a click for it, which nobody has meant. */
+  /**
+   * Whether a click only ends a drag. When the button goes up elsewhere, what lies around both places gets a click for
+   * it, which nobody has meant.
+   */
   function endsDrag({ clientX, clientY, target }: MouseEvent): boolean {
     if (!press || press.begun.target === target || (target as Element).closest('button, a, summary')) return false;
     return Math.hypot(clientX - press.begun.clientX, clientY - press.begun.clientY) > DRAG;
@@ -144,7 +147,7 @@ export function forwardPointer(parts: Parts): Gestures {
     if (!element || endsDrag(event)) return;
     if (selectPicture(event)) {
       event.preventDefault();
-      // The server knows nothing of it, and its next state would end it.
+      // The server knows nothing of this choice, and its next state would end it.
       parts.view.editing.add(idOf(richTextOf(target)));
       if (!parts.control.isFresh()) parts.control.ensure(true).catch(edits.tell);
       return;

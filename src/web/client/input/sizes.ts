@@ -4,12 +4,12 @@ import type { Parts } from '../parts.ts';
 import { targetOf } from './target.ts';
 
 const SIZE_PAUSE = 200;
-/** After the last move, the finger may still be at it. */
+/** How long the view's place counts as the user's after the last move: the finger may still be at it. */
 const SCROLL_REST = 200;
 
 let size = { width: 0, height: 0 };
 
-/** The keyboard of a phone comes with every field and covers what the window keeps. */
+/** The room that the page has. The keyboard of a phone comes with every field and covers what the window keeps. */
 export function windowSize(): { width: number; height: number } {
   const { innerWidth: width, innerHeight } = window;
   const isTouched = matchMedia('(pointer: coarse)').matches;

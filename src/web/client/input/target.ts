@@ -7,7 +7,7 @@ const MODIFIERS = ['ctrlKey', 'metaKey', 'shiftKey', 'altKey'];
 const KEY_FIELDS = ['key', 'code', ...MODIFIERS, 'isComposing'];
 const FIELDS = ['button', 'buttons', 'detail', 'clientX', 'clientY', ...MODIFIERS, 'pointerType'];
 
-/** A rich field is one target, but for the pictures and files in it. */
+/** The element that an event is for. A rich field is one target, but for the pictures and files in it. */
 export function targetOf(event: Event, host: Element): HTMLElement | undefined {
   const target = elementOf(event.target);
   if (!target || !host.contains(target)) return undefined;
@@ -28,17 +28,17 @@ function pick(event: Event, names: readonly string[]): InputData {
   return data;
 }
 
-/** Some browsers count their pointers from a billion on, and the server takes no such number. */
+/** The id of a pointer. Some browsers count from a billion on, and the server takes no such number. */
 export const pointerIdOf = (event: PointerEvent) => event.pointerId % 1_000_000;
 
-/** What of a press the server's page may need. */
+/** What the server's page may need to know of a press. */
 export function fieldsOf(event: Event): InputData {
   return { ...pick(event, FIELDS), ...(event instanceof PointerEvent && { pointerId: pointerIdOf(event) }) };
 }
 
 export const keyFieldsOf = (event: KeyboardEvent): InputData => pick(event, KEY_FIELDS);
 
-/** Also where in the element it happened: things stand at slightly different places there. */
+/** Tells also where in the element a press happened: things stand at slightly different places there. */
 export function placedFieldsOf(event: MouseEvent, element: Element): InputData {
   const { left, top } = element.getBoundingClientRect();
   return { ...fieldsOf(event), offsetX: event.clientX - left, offsetY: event.clientY - top };

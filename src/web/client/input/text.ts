@@ -63,7 +63,7 @@ export function forwardText(parts: Parts): void {
     const id = idOf(element);
     const edit = edits.all().get(id);
     parts.connection.withControl(element, () => {
-      // By then he may be writing there again, or another tab has.
+      // By then the user may be writing there again, or another tab has.
       if (edits.all().get(id) !== edit) return;
       edits.flush(id).catch(ignore);
       queue.enqueue(element, 'change', () => inputData(element), ANYWHERE).catch(edits.tell);
@@ -80,7 +80,7 @@ export function forwardText(parts: Parts): void {
     queue.enqueue(element, 'focusin', selectionOf(element)).catch(ignore);
   });
 
-  /** `isTold`: the server hears of it by something else. */
+  /** Sends a field's last words, and that it was left. `isTold`: the server hears of that by something else. */
   async function leave(element: HTMLElement, isTold: boolean): Promise<void> {
     const { context, generation } = state;
     const visit = visits.get(element);
@@ -91,7 +91,7 @@ export function forwardText(parts: Parts): void {
     if (!isTold && isStill() && isSame && element.isConnected) {
       await queue.enqueue(element, 'focusout', {}, context).catch(ignore);
     }
-    // The next element has the focus only then, and until it has, the server's would take it back to this one.
+    // The next element has the focus only then. Until it has, the server's would take it back to this one.
     await new Promise((moved) => setTimeout(moved));
     if (isStill() && !edits.all().has(id)) edits.release(id);
   }

@@ -10,7 +10,7 @@ const COPIED = 'Imagen copiada';
 const NOT_COPIED = 'No se pudo copiar la imagen; se conserva en la tarjeta.';
 const CHANGED = 'El control cambió antes de cortar la imagen';
 
-/** What could load something or lead elsewhere, though another page can hardly know our mark. */
+/** The elements that could load something or lead elsewhere, though another page can hardly know our mark. */
 const ACTIVE = 'script, style, template, iframe, frame, object, embed, link, meta, base, form, svg, math';
 
 const parse = (html: string) => new DOMParser().parseFromString(html, 'text/html').body;
@@ -28,7 +28,10 @@ export function forwardTransfers(parts: Parts): void {
   /** Where a drag within this page began: in a rich text it is the browser's own, which moves what is dragged. */
   let dragged: 'text' | 'page' | undefined;
 
-  /** Its pictures go by ids, which mean something only until the server begins anew. */
+  /**
+   * Marks copied markup as this page's own. Its pictures go by ids, which mean something only until the server begins
+   * anew.
+   */
   const mark = () => `data-zuv-copy="${state.epoch}"`;
 
   function ownIn(html: string): Node[] {
@@ -118,7 +121,7 @@ export function forwardTransfers(parts: Parts): void {
   document.addEventListener('dragstart', ({ target }) => {
     dragged = richTextOf(target) ? 'text' : 'page';
   });
-  // No end is told when the page has taken away what was dragged. The pointer moves again only after one.
+  // Nobody tells of an end when the page has taken away what was dragged. The pointer moves again only after one.
   for (const type of ['dragend', 'pointermove'] as const) {
     document.addEventListener(type, () => {
       dragged = undefined;

@@ -1,11 +1,14 @@
-/** What stands in a field, and where its caret is. */
+/** A field's text and where its caret is. */
 export interface FieldText {
   value: string;
   selectionStart: number;
   selectionEnd: number;
 }
 
-/** Where what was typed ends is `caret`, and the old text stands on both sides of that. */
+/**
+ * Which part of a field's text was typed since it was sent. That part ends at `caret`, and the old text stands on both
+ * sides of it.
+ */
 function typedSince(sent: string, value: string, caret: number): { from: number; to: number } | undefined {
   const after = value.slice(caret);
   const from = sent.length - after.length;
@@ -14,8 +17,8 @@ function typedSince(sent: string, value: string, caret: number): { from: number;
 }
 
 /**
- * The server has taken the text that was sent, and `left` stands there now. What the user has typed since comes behind
- * it. Where he has put something in the place of the old text, all is his.
+ * The field's text without what the server has taken of it. `left` stands there now, and what the user has typed since
+ * comes behind it. Where he has put something in the place of the old text, all is his.
  */
 export function withoutSent({ value, selectionStart, selectionEnd }: FieldText, sent: string, left: string): FieldText {
   // Whoever has typed behind it may have moved his caret back since.

@@ -1,8 +1,8 @@
 import type { Parts } from '../parts.ts';
 
 /**
- * `action` says what, with its own fields beside it. What answers a dialog names that by its `id`. `tellsRefusal`: the
- * caller says himself why the server would not begin.
+ * Does something beside the page. `action` says what, with its own fields beside it. What answers a dialog names that
+ * by its `id`. `tellsRefusal`: the caller says himself why the server would not begin.
  */
 export type NativeAction = <Answer = unknown>(
   data: { action: string; [field: string]: unknown },

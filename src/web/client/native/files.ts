@@ -1,12 +1,15 @@
 import { button, make } from '../elements.ts';
 import type { Parts } from '../parts.ts';
 
-/** For whoever can neither paste nor drop a file, as on a phone. It goes into the text that was used last. */
+/**
+ * Makes the button that adds files, for whoever can neither paste nor drop one, as on a phone. They go into the text
+ * that was used last.
+ */
 export function createFileChooser(parts: Parts): HTMLElement {
   const chooser = make('input', { type: 'file', multiple: true, hidden: true });
   chooser.addEventListener('change', () => {
     const files = [...(chooser.files ?? [])];
-    // Or the same file could not be chosen again.
+    // Otherwise the same file could not be chosen again.
     chooser.value = '';
     parts.tools.close();
     parts.uploads.send(undefined, files);

@@ -11,7 +11,7 @@ const NEW_FOLDER = 'Nombre de nueva carpeta';
 interface Place {
   id: string;
   folder: string;
-  /** Of a new folder, as far as it is typed. */
+  /** The name of a new folder, as far as it is typed. */
   name: string;
 }
 
@@ -34,11 +34,11 @@ const link = (name: string, url: string) =>
 export function createFolders(parts: Parts, act: NativeAction) {
   const tell = (error: unknown) => parts.edits.tell(error);
   let shown: { place: Place; overlay: Overlay } | undefined;
-  /** Of a question that went away with the control of this tab, and comes back with it. */
+  /** The place in a question that went away with the control of this tab, and comes back with it. */
   let left: Place | undefined;
-  /** Answered here. A state that is still on its way may ask it once more. */
+  /** The question that was answered here. A state that is still on its way may ask it once more. */
   let answered = '';
-  /** Only the newest listing counts. */
+  /** Counts the listings asked for: only the newest counts. */
   let requests = 0;
 
   function close(): void {
@@ -60,7 +60,7 @@ export function createFolders(parts: Parts, act: NativeAction) {
     /** The folder on screen. */
     let here = '';
 
-    /** Whatever is pressed next means this folder, also while a slow line still owes what is in it. */
+    /** Turns to a folder. Whatever is pressed next means this one, also while a slow line still owes what is in it. */
     function turnTo(folder: string): void {
       place.folder = folder;
       choose.hidden = isBrowsing || (newFolder !== undefined && folder === defaultFolder);
@@ -96,7 +96,7 @@ export function createFolders(parts: Parts, act: NativeAction) {
         place.name = '';
         const made = children.find((child) => child.name === wished);
         if (!isShown()) return;
-        // Whoever is asked for a new one has it now.
+        // Whoever is asked for a new folder has it now.
         const isWanted = newFolder !== undefined && folder === defaultFolder;
         await go((isWanted && made?.id) || folder);
         if (isWanted) choose.focus();

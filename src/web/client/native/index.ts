@@ -20,7 +20,7 @@ export function createNative(parts: Parts) {
   const folders = createFolders(parts, act);
   const menu = createMenu(parts, act);
   const offers = createOffers(parts, act);
-  /** What is typed there outlives a line that breaks. */
+  /** The sign-in under way. What is typed there outlives a line that breaks. */
   let signIn: (ReturnType<typeof createAuthView> & { id: string; epoch: string; host: HTMLElement }) | undefined;
   let overlay: Overlay | undefined;
   let last: State | undefined;
@@ -46,13 +46,13 @@ export function createNative(parts: Parts) {
 
   function endSignIn(): void {
     const isCut = signIn && signIn.epoch !== state.epoch;
-    // Whoever is at the provider's page reads of it when he is back here.
+    // Whoever is at the provider's page reads of this when he is back here.
     if (isCut && !state.isController) return;
     if (isCut) parts.tools.notice(CUT);
     signIn = undefined;
   }
 
-  /** Only who may answer is asked. */
+  /** Follows the server's state. Only a tab that may answer is asked. */
   function follow(snapshot: State): void {
     last = snapshot;
     const { native, auth, menu: items } = snapshot;
@@ -65,21 +65,21 @@ export function createNative(parts: Parts) {
     offers.follow(snapshot);
   }
 
-  /** Control has gone. */
+  /** Hides what asks something: control has gone. */
   function pause(): void {
     hideSignIn();
     folders.follow(null);
   }
 
   return {
-    /** For the tools. */
+    /** What stands in the tools. */
     elements: { menu: menu.list, offers: offers.box },
-    /** A choice in the menu has no answer yet. */
+    /** Whether a choice in the menu has no answer yet. */
     isActing: menu.isActing,
     follow,
     pause,
 
-    /** Control is back, and the server may have nothing new to tell. */
+    /** Asks again: control is back, and the server may have nothing new to tell. */
     resume: () => last && follow(last),
 
     end(): void {

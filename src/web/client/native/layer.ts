@@ -14,7 +14,8 @@ export const isLayerOpen = () => document.querySelector('dialog:modal') !== null
 export function createLayer({ state }: Parts, properties: Partial<HTMLDialogElement>): Layer {
   const element = make('dialog', { tabIndex: -1, ...properties });
   let putCaretBack = () => {};
-  // The field that had the focus gets it back, but no caret, and would take no letter. A rich one begins at its start.
+  // The browser gives the field that had the focus back that alone, without a caret, and it would take no letter. A
+  // rich one would begin at its start.
   element.addEventListener('close', () => {
     const field = document.activeElement;
     if (isLayerOpen() || !isEditable(field)) return;
@@ -30,7 +31,7 @@ export function createLayer({ state }: Parts, properties: Partial<HTMLDialogElem
     show() {
       putCaretBack = rememberCaret(document.activeElement ?? document.body);
       element.showModal();
-      // Whoever is writing as it opens would press its first button with the next space.
+      // Otherwise somebody who is writing as it opens would press its first button with the next space.
       element.focus();
     },
   };
@@ -40,7 +41,10 @@ export interface Overlay {
   close(): void;
 }
 
-/** Something that the server waits with. It stays until that is over, or this tab has no control any more. */
+/**
+ * Opens a dialog for something that the server waits with. It stays until that is over, or this tab has no control any
+ * more.
+ */
 export function openOverlay(parts: Parts, title: string, content: Node[], cancel: () => void): Overlay {
   const { element, show } = createLayer(parts, { className: 'web-native-overlay', ariaLabel: title });
   const stop = button('Detener todo', () => parts.control.stopAll());

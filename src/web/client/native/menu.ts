@@ -4,12 +4,15 @@ import type { Parts } from '../parts.ts';
 import { failure } from '../state.ts';
 import type { NativeAction } from './action.ts';
 
-/** The application's menu, which this browser has no bar for. */
+/** Makes the list that stands for the application's menu, which this browser has no bar for. */
 export function createMenu(parts: Parts, act: NativeAction) {
   const { state } = parts;
   const list = make('select', { ariaLabel: 'Menú de aplicación' });
   let last = '';
-  /** Arrows and letters go through a closed list in some browsers. What they meet is not chosen before Enter. */
+  /**
+   * True while arrows and letters go through the closed list, as they do in some browsers. What they meet is not chosen
+   * before Enter.
+   */
   let isPassing = false;
   /** The control under which the last choice is on its way. */
   let acting: number | undefined;

@@ -15,7 +15,10 @@ const LABELS: Record<LinkEntry['kind'], string> = {
 const ASKS = 'Tu navegador pide que lo confirmes aquí.';
 const REFUSED = 'Tu navegador no lo permite en esta página. Mira sus ajustes para este sitio.';
 
-/** A tab that is opened without a way back does not tell whether the browser has allowed it. */
+/**
+ * Opens an address in a new tab. False when the browser refuses: a tab that is opened without a way back would not
+ * tell.
+ */
 function openTab(url: string): boolean {
   const tab = window.open('', '_blank');
   if (!tab) return false;
@@ -28,18 +31,18 @@ export function createOffers(parts: Parts, act: NativeAction) {
   const { state } = parts;
   const box = make('div');
   const buttons = new Map<string, HTMLButtonElement>();
-  /** They have had their chance in this tab, or are another's. */
+  /** The offers that have had their chance in this tab, or are another's. */
   const seen = new Set<string>();
-  /** Whatever was there before the page is nobody's wish any more. */
+  /** True until the first state: whatever was there before the page is nobody's wish any more. */
   let isFirst = true;
 
-  /** Who presses a button here means this tab. */
+  /** Tells the server what was done. Who presses a button here means this tab. */
   async function tell(action: string, fields: object): Promise<void> {
     await parts.control.ensure(true);
     await act({ action, ...fields });
   }
 
-  /** False when the browser refuses. */
+  /** Does what is offered. False when the browser refuses. */
   async function open(offer: LinkEntry): Promise<boolean> {
     if (offer.kind === 'link') return openTab(offer.url);
     if (offer.kind === 'download') make('a', { href: offer.url, download: '' }).click();
@@ -78,7 +81,8 @@ export function createOffers(parts: Parts, act: NativeAction) {
   }
 
   async function actAtOnce(offer: LinkEntry): Promise<void> {
-    // The browser may refuse a download that nobody has pressed for, and tells nobody. A backup is too long in the making.
+    // A backup's button stays, for making one takes long: a browser may refuse a download that nobody has pressed for,
+    // and says nothing.
     if ('isBackup' in offer) return void (await open(offer));
     if (await settle(offer)) return;
     parts.tools.notice(ASKS);

@@ -11,12 +11,12 @@ import { type SignInProgram, startProgram } from './program.ts';
 const BUSY = 'Termina la conexión pendiente primero';
 const CANCELLED = 'Conexión cancelada.';
 const TOO_LATE = 'Han pasado cinco minutos';
-/** The provider may have moved them. */
+/** Told when the provider may have moved its pages. */
 const NO_LINK = 'Su programa no ha dado ningún enlace a una página conocida';
 const NOT_COMPLETED = 'No se completó la conexión con el proveedor.';
 const NOT_PREPARED = 'No se pudo preparar la conexión con el proveedor.';
 const OUTDATED = 'Conexión obsoleta';
-/** The browser knows it by these words: nothing has happened, and he may try another one. */
+/** The browser knows this refusal by its words: nothing has happened, and its user may try another code. */
 const INVALID_CODE = 'Código inválido';
 
 const CODE_LENGTH_MAX = 4096;
@@ -33,7 +33,7 @@ interface Attempt {
   provider: WebAuthProvider;
   answer: Promise<Answer>;
   isCancelled: boolean;
-  /** Why, where it was not the user. */
+  /** Why it was cancelled, where it was not by the user. */
   reason?: string;
   program?: SignInProgram;
 }
@@ -42,7 +42,7 @@ export function createAuthBroker(
   { clock, webServer }: Pick<Services, 'clock' | 'webServer'>,
   { spawn, segadoInmediato }: Pick<Processes, 'spawn' | 'segadoInmediato'>,
 ): AuthBroker & WebSignIn {
-  /** Until its answer is known. */
+  /** The sign-in under way, until its answer is known. */
   let current: Attempt | undefined;
 
   function end(attempt: Attempt | undefined, reason?: string): void {
@@ -78,7 +78,7 @@ export function createAuthBroker(
     }
   }
 
-  /** Nothing for one that has just been cancelled, though its program may still be ending. */
+  /** The program at work. None for a sign-in that has just been cancelled, though its program may still be ending. */
   const running = () => (current?.isCancelled ? undefined : current?.program);
 
   function find(id: unknown, code?: unknown): SignInProgram {
@@ -99,7 +99,7 @@ export function createAuthBroker(
     close: () => end(current),
 
     async start(provider, steps) {
-      // Whoever begins anew does not mean the one that was cancelled.
+      // Whoever begins anew does not mean the sign-in that was cancelled.
       while (current?.isCancelled) await current.answer;
       if (current) return current.provider === provider ? current.answer : refusal(BUSY);
       const attempt = { provider, isCancelled: false } as Attempt;

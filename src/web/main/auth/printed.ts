@@ -4,13 +4,13 @@ import type { Tail } from '../../../base/tail.ts';
 import { authorizationLink } from '../../protocol/authorization.ts';
 
 const BREAK = /[\s"'<>\p{Cc}]+/u;
-/** Something follows it, or it may still grow. */
+/** A device's code, and something that follows it, or it may still grow. */
 const DEVICE_CODE = /(?<![\w-])[A-Z\d]{4,6}-[A-Z\d]{4,6}(?=[^\w-])/;
 
-/** Only whole ones: the last may still grow, and the first may have lost its beginning. */
+/** The whole words that were printed: the last may still grow, and the first may have lost its beginning. */
 const wordsOf = ({ text, cut }: Tail) => text.split(BREAK).slice(cut ? 1 : 0, -1);
 
-/** The last one that leads to one of `pages`. */
+/** The last link that leads to one of `pages`. */
 export function linkIn(printed: Tail, pages: readonly string[]): string | undefined {
   // Control characters are left in, for the target of a terminal's hyperlink stands between them.
   return wordsOf(printed)

@@ -12,7 +12,7 @@ import { deviceCodeIn, lastLineIn, linkIn } from './printed.ts';
 
 const PRINTED_MAX = 64 * KiB;
 
-/** It would open on the server, where nobody sits. */
+/** Keeps the program from opening a browser: that would stand on the server, where nobody sits. */
 const NO_BROWSER = { BROWSER: '/bin/true', NO_BROWSER: 'true' };
 
 export interface SignInProgram {
@@ -25,7 +25,7 @@ export interface SignInProgram {
   giveCode(code: string): void;
 }
 
-/** `pages`: where its link may lead. */
+/** Starts the program. `pages` tells where its link may lead. */
 export function startProgram(
   spawn: Processes['spawn'],
   { bin, args, env, cwd }: WebAuthSpec,
@@ -53,7 +53,7 @@ export function startProgram(
       printed[name].add(piece);
       shown.url = linkIn(printed[name], pages) ?? shown.url;
       if (!shown.needsCode) shown.code ||= deviceCodeIn(printed[name]) ?? '';
-      // Half a code makes it wait for the whole one.
+      // After half a code, the program waits for the whole one.
       if (name === 'stderr' && given) shown.complaint = complaint();
     });
   }

@@ -25,15 +25,18 @@ const SOME_CHANGED = 1;
 
 const COPIES_MAX = 5;
 
-/** What others on this disk need to go on while the archive grows. */
+/** How much room others on this disk keep, to go on while the archive grows. */
 const RESERVE = 256 * MiB;
 
-/** Of the profile: what each start makes anew, and what belongs to this computer or to who is signed in now. */
+/**
+ * What a backup lacks of the profile: what each start makes anew, and what belongs to this computer or to who is signed
+ * in now.
+ */
 const LEFT_OUT = ['runtime', 'chromium', 'instance', 'web/exports', 'web/sessions', 'web/pending-dialog.json'];
 
 const STATE = 'ZUV-web-state.json';
 
-/** Its name while it waits to be fetched. */
+/** The archive's name while it waits to be fetched. */
 export const ARCHIVE = 'archive';
 
 export interface ArchiveParts {
@@ -47,20 +50,23 @@ export interface ArchiveParts {
   signal: AbortSignal;
 }
 
-/** What the user has to look at. */
+/** Something changed while the archive was written. Its message is the path, for the user to look at. */
 export class Changed extends Error {}
 
 const codedFailure = (code: string, message: string, path?: string) =>
   Object.assign(new Error(message), { code, path });
 
-/** The archiver tells its failures in words alone. */
+/** Gives the archiver's failures a code, for it tells them in words alone. */
 function failureOf(told: string): Error {
   if (/No space left|quota exceeded/i.test(told)) return codedFailure('ENOSPC', told);
   const unread = /^tar: (.+): Cannot \w+: Permission denied$/m.exec(told)?.[1];
   return unread ? codedFailure('EACCES', told, `/${unread}`) : new Error(told.trim() || 'The archiver has failed');
 }
 
-/** Leaves nothing but the archive in the folder `draft`. When it rejects, the rest is the caller's to remove. */
+/**
+ * Writes the archive into the folder `draft`, and leaves nothing else there. When it rejects, the rest is the caller's
+ * to remove.
+ */
 export async function writeArchive(parts: ArchiveParts, draft: string): Promise<void> {
   const { services, atRest, pageState, signal } = parts;
   const { fs, clock, spawn, env } = services;
@@ -80,14 +86,14 @@ export async function writeArchive(parts: ArchiveParts, draft: string): Promise<
 
   const copyOf = (place: Place) => Buffer.concat([Buffer.from(copies), place]);
 
-  /** Answers the names of what it has copied. */
+  /** Copies the application's own files. Answers their names. */
   async function copyOwn(folders: Place[]): Promise<Buffer> {
     for (let tried = 0; tried < COPIES_MAX; tried++) {
       await removeTreeAsync(fs, copies);
       for (const folder of folders) await promises.mkdir(copyOf(folder), { recursive: true, mode: PRIVATE_FOLDER });
       const files = await inventory.own(folders);
       const state = await pageState();
-      // The next look finds out what has gone.
+      // The next look finds out which files have gone.
       await unlessAbsentAsync(() => inLanes(files, ({ place }) => copyBytes(fs, place, copyOf(place))));
       if (!isDeepStrictEqual(files, await inventory.own(folders))) continue;
       await writeState(state);
@@ -110,8 +116,8 @@ export async function writeArchive(parts: ArchiveParts, draft: string): Promise<
 
   async function pack(names: Buffer[], own: string): Promise<void> {
     const archive = fs.openSync(join(draft, ARCHIVE), 'wx', PRIVATE);
-    // Named one by one, so that no path is taken for a pattern, and nothing comes in that the inventory lacks.
-    // A name that it cannot read is told as it is.
+    // The files are named one by one, so that no path is taken for a pattern, and nothing comes in that the inventory
+    // lacks. A name that the archiver cannot read is told as it is.
     const reading = ['--no-recursion', '--null', '--no-unquote', '--quoting-style=literal'];
     const sources = ['-C', '/', '--files-from=-', '-C', copies, `--files-from=${own}`];
     const child = spawn(
@@ -120,7 +126,7 @@ export async function writeArchive(parts: ArchiveParts, draft: string): Promise<
       { stdio: ['pipe', archive, 'pipe'], env: { PATH: env.PATH, LC_ALL: 'C' }, signal },
     );
     fs.closeSync(archive);
-    // It may have failed before it has read them all.
+    // The archiver may have failed before it has read them all.
     child.stdin?.on('error', () => {}).end(Buffer.concat(names));
     const stopLooking = clock.every(waits.room, () => void attemptAsync(async () => (await hasRoom()) || child.kill()));
     const { code, stderr } = await outputOf(clock, child).finally(stopLooking);

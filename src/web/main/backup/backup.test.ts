@@ -32,7 +32,7 @@ function setUp(services: Partial<Services> = {}) {
   const context = testContext({ world, services });
   useRoot(context);
   const page = openDurableMap({ ...context.services, fs }, join(world.profile, 'web'));
-  /** As the journal has it: one input after the other. */
+  /** Does one thing after the other, as the journal does. */
   const inTurn = createQueue();
   const isIdle = vi.fn(() => true);
   const begin = () => createBackups(context, { isIdle, pageState: page.entries, atRest: inTurn });
@@ -41,7 +41,7 @@ function setUp(services: Partial<Services> = {}) {
   return { ...context, world, page, inTurn, isIdle, begin, backups, exported };
 }
 
-/** With the pauses that it makes when something has changed. */
+/** Makes a backup, through the pauses that it makes when something has changed. */
 const prepared = ({ backups, clock }: Pick<ReturnType<typeof setUp>, 'backups' | 'clock'>) =>
   during(backups.prepare(), () => clock.advance(waits.calm));
 

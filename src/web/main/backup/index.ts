@@ -18,7 +18,7 @@ const AT_WORK = 'Hay agentes trabajando: espera a que terminen, o detenlos, y vu
 const AWAY = 'La carpeta de datos no está. Vuelve a exportar cuando su disco esté conectado.';
 const FULL = 'La copia no cabe en el disco del servidor. Libera espacio y vuelve a exportar.';
 
-/** In the user's words, with what he can do about it. */
+/** Why there is no backup, in the user's words, with what he can do about it. */
 function sentenceFor(failure: unknown): string {
   const { path } = failure as { path?: unknown };
   if (failure instanceof Changed) {
@@ -35,14 +35,14 @@ const TRIES = 3;
 
 interface Export {
   name: string;
-  /** Downloads under way. */
+  /** How many downloads are under way. */
   readers: number;
-  /** Calls off its end. */
+  /** Calls off the removal. */
   keep: Cancel;
 }
 
 interface BackupPorts extends Pick<ArchiveParts, 'pageState' | 'atRest'> {
-  /** No agent is at work. */
+  /** Whether no agent is at work. */
   isIdle(): boolean;
 }
 
@@ -67,7 +67,7 @@ export function createBackups(
   const endLater = (id: string) => clock.after(waits.exported, () => void drop(id));
 
   async function write(id: string, root: string): Promise<void> {
-    // Only one has to find room.
+    // Only one backup has to find room.
     for (const [earlier, { readers }] of exported) if (readers === 0) await drop(earlier);
     const draft = join(folder, id);
     const { signal } = ending;
@@ -88,7 +88,7 @@ export function createBackups(
     exported.set(id, { name: `${APP_NAME}-${day}.tar.gz`, readers: 0, keep: endLater(id) });
   }
 
-  // An earlier process has left them, and nobody has their addresses any more.
+  // These are left from an earlier process, and nobody has their addresses any more.
   for (const name of attempt(() => fs.readdirSync(folder)) ?? []) if (TOKEN.test(name)) void remove(name);
 
   return {

@@ -8,7 +8,7 @@ import { changeMarkOf, unlessAbsentAsync } from '../../../base/main/status.ts';
 import { entriesOf, inLanes, type Place, placeOf } from '../../../base/main/tree.ts';
 
 export interface Scope {
-  /** Whole paths, none of them below another. */
+  /** The folders that belong to a backup: whole paths, none of them below another. */
   places: string[];
   leftOut: string[];
   /** Whether the application writes the files that lie directly in this folder. */
@@ -16,11 +16,11 @@ export interface Scope {
 }
 
 interface Inventory {
-  /** All but the application's own files, as `namesOf` has them. */
+  /** The names of all but the application's own files, as `namesOf` has them. */
   names: Buffer[];
-  /** Another one when any of these has changed. */
+  /** Another text when any of these files has changed. */
   digest: string;
-  /** The one that changed last. */
+  /** The file that changed last. */
   latest: string;
   ownFolders: Place[];
 }
@@ -29,11 +29,11 @@ type Entry = [Place, Stats];
 
 const END = Buffer.alloc(1);
 
-/** Paths without their first slash, with a zero byte behind each. */
+/** Paths as the archiver takes them: without their first slash, with a zero byte behind each. */
 export const namesOf = (places: Place[]): Buffer => Buffer.concat(places.flatMap((place) => [place.subarray(1), END]));
 
 export function createInventory(fs: FileSystem, { places, leftOut, isOwn }: Scope) {
-  /** Undefined for one that has vanished meanwhile. */
+  /** What is known of a file; undefined for one that has vanished meanwhile. */
   const statusOf = (place: Place) => unlessAbsentAsync(() => fs.promises.lstat(place));
 
   async function listOf(folder: Place): Promise<{ files: Entry[]; folders: Place[] }> {

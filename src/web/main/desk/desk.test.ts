@@ -22,7 +22,7 @@ function setUp() {
   writeFileSync(join(root, 'año.txt'), '');
   symlinkSync(context.world.home, join(root, 'outside'));
 
-  /** As the gateway does it. */
+  /** Does an action as the gateway does. */
   async function act(action: string, fields: object = {}) {
     await desk.validate({ action, ...fields }, commandAt(HERE), HERE);
     return desk.perform({ action, ...fields });

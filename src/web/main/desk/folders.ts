@@ -17,10 +17,10 @@ import { createHandles } from '../handles.ts';
 const PRIVATE_NAMES = ['.git', '.zuv', '.task-runs'];
 
 const NAME_LENGTH_MAX = 150;
-/** So much fits on a disk, and a letter may take four. */
+/** The longest name that fits on a disk, where a letter may take four bytes. */
 const NAME_BYTES_MAX = 255;
 
-/** Of folders, and of files. */
+/** How many folders, and how many files, are listed. */
 const LISTED_MAX = 2000;
 
 const conflict = (message: string): never => refuse(409, message);
@@ -29,7 +29,7 @@ export interface FolderParts {
   services: Services;
   /** The data root's real path. */
   root: string;
-  /** An address for a file. Throws when it may not be served. */
+  /** Makes an address for a file. Throws when it may not be served. */
   resourceFor(file: string): string;
 }
 
@@ -62,7 +62,7 @@ export function createFolders({ services, root, resourceFor }: FolderParts) {
     }
   }
 
-  /** Those that may be served. */
+  /** The files that may be served. */
   async function filesAt(paths: string[]): Promise<FolderListing['files']> {
     const pause = pacing(clock);
     const files: FolderListing['files'] = [];
@@ -80,14 +80,14 @@ export function createFolders({ services, root, resourceFor }: FolderParts) {
     /** The folder of a handle, if it is still there to be used. */
     chosen: (handle: unknown) => checked(pathOf(handle)),
 
-    /** The nearest one at or above a wished place. */
+    /** The folder at a wished place, or the nearest one above it. */
     startingAt(wished = root): FolderEntry {
       let path = wished;
       while (isBelow(path, root) && !attempt(() => checked(path))) path = dirname(path);
       return entryOf(attempt(() => checked(path)) ?? checked(root));
     },
 
-    /** Of the data root without a handle. */
+    /** What lies in a folder; without a handle, in the data root. */
     async list(handle?: unknown): Promise<FolderListing> {
       const path = checked(handle === undefined ? root : pathOf(handle));
       const found = (await entriesIn(path)).filter(({ name }) => !name.startsWith('.'));

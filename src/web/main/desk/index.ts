@@ -21,7 +21,7 @@ interface DeskParts extends FolderParts {
   menu(): MenuItem[];
   auth: AuthBroker;
   backups: Pick<Backups, 'prepare'>;
-  /** A sentence for the user. */
+  /** Shows the user a sentence. */
   show(sentence: string): void;
 }
 
@@ -33,12 +33,12 @@ export function createDesk(parts: DeskParts) {
   const { fs, clock } = services;
   const folders = createFolders(parts);
   const offers = createOffers(clock);
-  // It tells whoever looks at the server alone what that waits for.
+  // The file tells whoever looks at the server alone what that waits for.
   const questions = createQuestions(services, folders, (dialog) =>
     writeCache(fs, join(profile, 'web', 'pending-dialog.json'), dialog),
   );
 
-  /** Nobody waits for it: a large copy takes longer than any input may. */
+  /** Makes a backup and offers it. Nobody waits for this: a large copy takes longer than any input may. */
   async function offerBackup(): Promise<void> {
     show(PREPARING);
     try {
@@ -49,7 +49,7 @@ export function createDesk(parts: DeskParts) {
     }
   }
 
-  /** Each fails when it must not act. */
+  /** What a browser may do here. Each function fails when it must not act. */
   const actions: Record<string, (action: HostAnswer) => Deed> = {
     list({ folder }) {
       return () => folders.list(folder);
@@ -103,7 +103,7 @@ export function createDesk(parts: DeskParts) {
     return check ? check(action) : refuse(409, 'Acción inválida');
   }
 
-  /** What a browser asks of it. */
+  /** What a browser asks of the desk. */
   const desk: Desk = {
     state: () => ({
       native: questions.shown(),
@@ -134,7 +134,7 @@ export function createDesk(parts: DeskParts) {
     ...desk,
     isAsking: questions.isAsking,
 
-    /** What the application asks of it. */
+    /** Asks the user for a folder, for the application. */
     async pickFolder(options: FolderOptions): Promise<string | null> {
       try {
         return await questions.pick(options);
@@ -144,7 +144,7 @@ export function createDesk(parts: DeskParts) {
       }
     },
     offer: offers.add,
-    /** Throws for what the user may not have. */
+    /** Offers a file or folder. Throws for what the user may not have. */
     offerPath(path: string): void {
       if (fs.statSync(path).isDirectory()) offers.add({ kind: 'folder', folder: folders.entryFor(path).id });
       else offers.add({ kind: 'download', url: resourceFor(path) });

@@ -3,11 +3,11 @@ import { sha256Hex } from '../../../base/main/hash.ts';
 import type { MenuItem } from '../../../shell/index.ts';
 import type { MenuEntry } from '../../records.ts';
 
-/** They belong to whoever runs the server. */
+/** Items that belong to whoever runs the server. */
 const NOT_FROM_AFAR = /Cambiar carpeta|Salir de|Actualiza/i;
 
 interface OfferedItem extends MenuEntry {
-  /** From afar it makes a download, whatever it does on a desktop. */
+  /** True for an item that makes a download from afar, whatever it does on a desktop. */
   isExport: boolean;
   click(): void;
 }

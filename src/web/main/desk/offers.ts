@@ -5,7 +5,7 @@ import { randomToken } from '../gateway/sessions.ts';
 
 const MOST = 100;
 
-/** What the application opens or copies, until a browser has done it. */
+/** Keeps what the application opens or copies, until a browser has done it. */
 export function createOffers({ now }: Pick<Clock, 'now'>) {
   let entries: LinkEntry[] = [];
 
@@ -20,7 +20,7 @@ export function createOffers({ now }: Pick<Clock, 'now'>) {
     add(offer: Offer): void {
       // A clipboard holds one text.
       if (offer.kind === 'clipboard') entries = entries.filter(({ kind }) => kind !== 'clipboard');
-      // The server keeps the last one alone.
+      // The server keeps the last backup alone.
       if ('isBackup' in offer) entries = entries.filter((entry) => !('isBackup' in entry));
       entries = [...entries, { id: randomToken(), at: now(), ...offer }];
       trim();

@@ -15,7 +15,7 @@ interface Question {
   answer(path: string | null): void;
 }
 
-/** `note` is told of the question in front whenever it changes. */
+/** Asks the user for folders, one question after the other. `note` is told of the one in front whenever it changes. */
 export function createQuestions(
   services: Pick<Services, 'fs'>,
   folders: Folders,
@@ -69,7 +69,7 @@ export function createQuestions(
       return (path) => settle(question, path);
     },
 
-    /** Also a look through the files. */
+    /** Answers what ends the question with that id, or the look through the files, without a folder. */
     toCancel(id: unknown): () => void {
       const question = inHand(id);
       if (question) return () => settle(question, null);

@@ -6,7 +6,7 @@ import { UPLOAD_MAX } from '../../protocol/uploads.ts';
 import { waits } from '../waits.ts';
 import { refuse } from './failure.ts';
 
-/** Of all that are here. */
+/** How many bytes are kept of all files together. */
 const BYTES_MAX = 4 * UPLOAD_MAX;
 
 const LOST = 'El servidor ya no tiene el comienzo del archivo. Adjúntalo otra vez.';
@@ -19,7 +19,7 @@ interface Arrival {
 }
 
 export function createArrivals(clock: Clock) {
-  /** The one that has been quiet for longest comes first. */
+  /** The files on their way. The one that has been quiet for longest comes first. */
   const arrivals = new Map<string, Arrival>();
 
   function drop(key: string): void {
@@ -39,7 +39,7 @@ export function createArrivals(clock: Clock) {
   return {
     drop,
 
-    /** `ahead`: so many bytes come before the piece. Answers how many are here now. */
+    /** Takes a piece, before which so many bytes come as `ahead` tells. Answers how many are here now. */
     add(key: string, ahead: number, piece: Buffer): number {
       const arrival = arrivals.get(key) ?? { pieces: [], size: 0, hash: createHash('sha256'), forget() {} };
       if (ahead > arrival.size) refuse(409, LOST);
@@ -56,7 +56,7 @@ export function createArrivals(clock: Clock) {
       return arrival.size;
     },
 
-    /** The whole file, which stays until it is dropped. */
+    /** Joins the whole file, which stays until it is dropped. */
     take(key: string, size: number): { bytes: Buffer; sha256: string } {
       const arrival = arrivals.get(key);
       if (arrival?.size !== size) return refuse(409, LOST);

@@ -12,12 +12,15 @@ const RESTARTING = 'El trabajador se está reiniciando';
 export interface Tab {
   token: string;
   client: string;
-  /** What its request carries. */
+  /** The fence that its request carries. */
   fence: unknown;
 }
 
 export function createControl({ services: { clock }, host }: GatewayOptions, sessions: Sessions) {
-  /** `until` is on the monotonic clock: a changed clock or a suspended server hands control to nobody. */
+  /**
+   * The tab that may act. `until` is on the monotonic clock: a changed clock or a suspended server hands control to
+   * nobody.
+   */
   let holder: { token: string; client: string; until: number } | undefined;
   let fence = randomToken();
   let version = 0;
@@ -28,13 +31,13 @@ export function createControl({ services: { clock }, host }: GatewayOptions, ses
     version++;
   }
 
-  /** Nobody has control from now on, and nothing that was sent until now acts any more. */
+  /** Takes control from everybody, and nothing that was sent until now acts any more. */
   function dropAll(): void {
     holder = undefined;
     renewFence();
   }
 
-  /** Answers the version that says so. */
+  /** Takes control from everybody, and ends what the page was in the middle of. Answers the version of that state. */
   async function clear(): Promise<number> {
     dropAll();
     const cleared = version;
@@ -93,14 +96,14 @@ export function createControl({ services: { clock }, host }: GatewayOptions, ses
     },
 
     /**
-     * The session has ended, whether or not its tab still had control. Whoever leaves waits for no page: the next tab
-     * ends its gestures once more.
+     * Gives control up for a session that has ended, whether or not its tab still had it. Whoever leaves waits for no
+     * page: the next tab ends its gestures once more.
      */
     signedOut(token: string): void {
       if (holder?.token === token) clear().catch(() => {});
     },
 
-    /** A copy of a lost input that is still on its way must not act any more. */
+    /** Keeps a copy of a lost input, which is still on its way, from acting. */
     fenceOff({ token, client, fence: presented }: Tab): void {
       if (holds(token, client) && presented === fence) renewFence();
     },

@@ -23,7 +23,7 @@ const KINDS = { command: 1, view: 2 } as const;
 
 const COUNTS = ['status', 'length', 'bytes', 'clients', 'events', 'full', 'backlogBefore', 'backlogAfter'];
 
-/** In the order in which a browser's tools show them. */
+/** The stages that a browser's tools show, in their order. */
 const TOLD = ['body', 'prevalidate', 'validate', 'dispatch', 'journal', 'ready'] as const;
 
 const FLAG_BYTES_MAX = 256;
@@ -51,14 +51,14 @@ function readFlag(fs: FileSystem, file: string): unknown {
   }
 }
 
-/** How long it may last; 0 when nobody has asked for it. */
+/** How long the measuring may last; 0 when nobody has asked for it. */
 function timeAskedFor(flag: unknown, now: number): number {
   if (!isRecord(flag) || Object.keys(flag).sort().join() !== 'expiresAt,version' || flag.version !== 1) return 0;
   const left = Number.isSafeInteger(flag.expiresAt) ? (flag.expiresAt as number) - now : 0;
   return left <= LONGEST ? Math.max(0, left) : 0;
 }
 
-/** Nothing unless somebody had asked for it before this start. */
+/** Starts the measuring. Answers nothing unless somebody had asked for it before this start. */
 export function createStageDiagnostics({ fs, clock }: Pick<Services, 'fs' | 'clock'>, directory: string) {
   const flag = attempt(() => readFlag(fs, join(directory, 'stage-diagnostics.json')));
   const time = timeAskedFor(flag, clock.now());
@@ -74,7 +74,7 @@ export function createStageDiagnostics({ fs, clock }: Pick<Services, 'fs' | 'clo
   let isBroken = false;
   let [samples, rows, bytes, waiting] = [0, 0, 0, 0];
 
-  /** What waits is still written. */
+  /** Ends the measuring. What waits is still written. */
   function close(): void {
     if (!isOpen) return;
     isOpen = false;
@@ -108,19 +108,19 @@ export function createStageDiagnostics({ fs, clock }: Pick<Services, 'fs' | 'clo
   }
 
   return {
-    /** In ms since it began. */
+    /** The time since it began, in ms. */
     now,
     record,
     close,
 
-    /** A new row with its start; nothing when its time is over. */
+    /** Begins a new row; nothing when the time is over. */
     begin<K extends Kind>(kind: K): Row<K> | undefined {
       if (!isOpen) return undefined;
       const stages = ROWS[kind].map((name) => [name, COUNTS.includes(name) ? 0 : -1]);
       return { ...Object.fromEntries(stages), kind: KINDS[kind], number: ++samples, start: now() };
     },
 
-    /** Answers what the response's `Server-Timing` tells. */
+    /** Ends an input's row. Answers what the response's `Server-Timing` tells. */
     command(row: Row<'command'>, status: number): string {
       if (!isOpen) return '';
       Object.assign(row, { status, ready: now() - row.start });

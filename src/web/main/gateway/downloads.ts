@@ -23,7 +23,7 @@ export function sendImage({ path, response }: Visit, images: Images): void {
   response.end(image.bytes);
 }
 
-/** First and last byte; nothing for a range that the file does not have. */
+/** The first and last byte that are asked for; nothing for a range that the file does not have. */
 function rangeOf(text: string, size: number): [number, number] | undefined {
   const [, first = '', last = ''] = /^bytes=(\d+)-(\d*)$/.exec(text) ?? refuse(416, 'Invalid range');
   const [start, end] = [Number(first), last === '' ? size - 1 : Number(last)];
@@ -37,7 +37,9 @@ interface Download {
   size: number;
   name: string;
   type: string;
-  /** Of this very content: a browser whose line broke then asks for the rest alone, and one that has it all for none. */
+  /**
+   * Names this very content: a browser whose line broke then asks for the rest alone, and one that has it all for none.
+   */
   tag?: string;
 }
 
@@ -76,7 +78,7 @@ function send(fs: FileSystem, { request, response }: Visit, { fd, size, name, ty
   pipeline(stream, response, () => {});
 }
 
-/** Takes the open file over. */
+/** Sends a file, and closes it in any case. */
 function deliver(fs: FileSystem, visit: Visit, download: Download): void {
   try {
     send(fs, visit, download);

@@ -13,17 +13,19 @@ export class HttpFailure extends Error {
   }
 }
 
-/** The tab lost control before its input could act, so nothing has come of that. */
+/** The refusal of an input that could not act: its tab lost control before, so nothing has come of it. */
 export class CalledOff extends HttpFailure {}
 
 export function refuse(status: number, message: string): never {
   throw new HttpFailure(status, message);
 }
 
-/** What the journal or the page says is the browser's to know: it tells whether the input has acted. */
+/**
+ * Hands on what the journal or the page says. It is the browser's to know, for it tells whether the input has acted.
+ */
 export function asConflict(failure: unknown): never {
   if (failure instanceof HttpFailure) throw failure;
-  // Only the journal's own writes fail with one.
+  // Only the journal's own writes fail with a code.
   if (codeOf(failure)) throw new HttpFailure(UNSAVED, FULL_DISK);
   throw new HttpFailure(409, messageOf(failure));
 }

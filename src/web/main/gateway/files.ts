@@ -34,7 +34,7 @@ const LOGO = 'zuv-logo.svg';
 
 const SERVED = /^\/(client\.js|web\.css|app\.css|zuv-logo\.svg|fonts\/[\da-f]{20}\.(woff2|ttf))$/;
 
-/** Answers the request when it is for one of them. `folder` is that of the built application. */
+/** Answers the request when it is for one of these files. `folder` is that of the built application. */
 export async function serveFile(fs: FileSystem, folder: string, visit: Visit): Promise<boolean> {
   const { request, response, path } = visit;
   if (path === '/' || path === '/app') {

@@ -8,7 +8,7 @@ const IMAGE_LENGTH_MAX = 8_000_000;
 const IMAGES_MAX = 512;
 const BYTES_MAX = 128 * MiB;
 
-/** Stands in the place of a picture that does not come. */
+/** A picture that says why another one does not come. */
 const saying = (why: string) =>
   `data:image/svg+xml,${encodeURIComponent(
     `<svg xmlns="http://www.w3.org/2000/svg" width="300" height="40">
@@ -38,16 +38,16 @@ function decoded(base64: string): Buffer | undefined {
 }
 
 export function createImages() {
-  /** By the ids in their addresses; the one shown longest ago is the first. */
+  /** The pictures by the ids in their addresses; the one shown longest ago is the first. */
   const images = new Map<string, StoredImage>();
-  /** By what stands for them in the page. */
+  /** Their ids, by what stands for them in the page. */
   const ids = new Map<string, string>();
   /** Pictures that are not kept, with the room that they would need: there is none for a damaged one. */
   const refused = new Map<string, number>();
   let size = 0;
   let view = 0;
   let inline: Record<string, unknown> = {};
-  /** Of this view: what stands for each address. */
+  /** What stands for each address of this view. */
   let keys = new Map<string, string>();
 
   function keyOf(address: string): string {
@@ -67,7 +67,7 @@ export function createImages() {
     return `/blob/${id}`;
   }
 
-  /** False when all that is left belongs to this view. */
+  /** Lets old pictures go. False when all that is left belongs to this view. */
   function makeRoom(bytes: number): boolean {
     while (images.size >= IMAGES_MAX || size + bytes > BYTES_MAX) {
       const [oldest] = images;
@@ -80,13 +80,13 @@ export function createImages() {
     return true;
   }
 
-  /** For one more picture, beside all that the view shows. */
+  /** How many bytes there are for one more picture, beside all that the view shows. */
   function room(): number {
     const shown = [...images.values()].filter((image) => image.view === view);
     return shown.length < IMAGES_MAX ? shown.reduce((left, { bytes }) => left - bytes.length, BYTES_MAX) : -1;
   }
 
-  /** Of a picture that the page has sent before. */
+  /** The address of a picture that the page has sent before. */
   const known = (key: string) => show(key) ?? (Number.isFinite(refused.get(key)) ? LEFT_OUT : undefined);
 
   function keep(key: string, address: string): string | undefined {
@@ -105,14 +105,14 @@ export function createImages() {
   }
 
   return {
-    /** The tokens of those that the page need not send. */
+    /** The tokens of the pictures that the page need not send. */
     held(): string[] {
       const free = refused.size > 0 ? room() : 0;
       for (const [key, bytes] of refused) if (bytes <= free) refused.delete(key);
       return [...ids.keys(), ...refused.keys()].filter((key) => TOKEN.test(key));
     },
 
-    /** A new view. None of its pictures that are here already gives way to one that comes with it. */
+    /** Begins a new view. None of its pictures that are here already gives way to one that comes with it. */
     beginView(addresses: readonly string[], images: unknown): void {
       view++;
       keys = new Map();
@@ -128,7 +128,7 @@ export function createImages() {
       inline = {};
     },
 
-    /** Nothing for what is no picture. */
+    /** What a picture's address becomes for the browser; nothing for what is no picture. */
     addressFor(address: string): string | undefined {
       if (TOKEN.test(address)) {
         const image = Object.hasOwn(inline, address) ? inline[address] : undefined;

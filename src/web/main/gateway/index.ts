@@ -23,7 +23,10 @@ import { createSnapshots } from './snapshots.ts';
 import { createStreams } from './streams.ts';
 import { timeCommand } from './timings.ts';
 
-/** An upload may take ten minutes, and a proxy must not find that a quiet line has just been closed. */
+/**
+ * How long a line may take, in ms: an upload may last ten minutes, and a proxy must not find that a quiet line has just
+ * been closed.
+ */
 const TIMEOUTS = { requestTimeout: 620_000, headersTimeout: 80_000, keepAliveTimeout: 75_000 };
 
 export function createGateway(options: GatewayOptions): Gateway {
@@ -77,7 +80,7 @@ export function createGateway(options: GatewayOptions): Gateway {
     answerJson(response, 200, body);
   }
 
-  /** False when the request is for somebody who has signed in. */
+  /** Answers what anybody may ask. False when the request is for somebody who has signed in. */
   async function serveOpenly(visit: Visit): Promise<boolean> {
     const { method, path, response } = visit;
     if (method === 'GET' && (await serveFile(fs, folders.application, visit))) return true;
@@ -91,7 +94,7 @@ export function createGateway(options: GatewayOptions): Gateway {
     return true;
   }
 
-  /** Undefined when the route has answered by itself. */
+  /** What a route answers; undefined when it has done so by itself. */
   async function answerFor(visit: Visit, token: string, csrf: string): Promise<object | undefined> {
     const { request, method, path } = visit;
     const thenWake = async (answer: Promise<object>) => {
@@ -119,7 +122,7 @@ export function createGateway(options: GatewayOptions): Gateway {
       case 'POST /reconcile':
         return recovery.reconcile(request, token);
       case 'POST /execution-recovery': {
-        // The check of the session would refuse it now.
+        // This goes out here, because the check of the session would refuse it now.
         answerJson(visit.response, 200, await recovery.retry(request, token));
         return undefined;
       }

@@ -42,14 +42,14 @@ interface Parts {
   journal: Journal;
   control: Control;
   clock: Clock;
-  /** The view, to whoever watches. */
+  /** Sends the view to whoever watches. */
   show(): Promise<void>;
 }
 
 /** A tab that had control when its request came. */
 interface Actor {
   client: string;
-  /** Asks once more. */
+  /** Asks once more whether the tab has control. */
   guard: Guard;
 }
 
@@ -69,7 +69,7 @@ export function createInputs({ host, journal, control, clock, show }: Parts) {
     return { client: tab.client, guard };
   }
 
-  /** The two halves of every input, with control asked for around them. */
+  /** The two halves of an input, with control asked for around them. */
   function steps<Result>(
     guard: Guard,
     validate: InputSteps<Result>['validate'],
@@ -100,7 +100,9 @@ export function createInputs({ host, journal, control, clock, show }: Parts) {
   ) => answerOf(client, journal.executeOperation(client, operation, steps(guard, validate, act)));
 
   return {
-    /** One input, or all that the user did in one go. Then fewer results than inputs mean that the next is refused. */
+    /**
+     * Does one input, or all that the user did in one go. Then fewer results than inputs mean that the next is refused.
+     */
     async command(request: IncomingMessage, token: string, timing?: CommandTiming): Promise<HostAnswer> {
       const { client: sender, command, commands } = await readJson(request, COMMAND_BYTES_MAX, 'Invalid command');
       const { client, guard } = admit(request, token, sender);
@@ -138,7 +140,10 @@ export function createInputs({ host, journal, control, clock, show }: Parts) {
       return { answer, isListing: false };
     },
 
-    /** A piece of a file; with a number, the input that hands the file to the page. That may also bring it whole. */
+    /**
+     * Takes a piece of a file, or, with a number, the input that hands the file to the page. That may also bring it
+     * whole.
+     */
     async upload(request: IncomingMessage, token: string): Promise<HostAnswer> {
       const [client = '', id = '', seq, came = ''] = ['client', 'id', 'seq', 'ahead'].map((name) =>
         header(request, name),
@@ -150,7 +155,7 @@ export function createInputs({ host, journal, control, clock, show }: Parts) {
       const body = await readBytes(request, UPLOAD_MAX - (ahead ?? 0), TOO_LARGE);
       control.requireSession(token);
       if (!actor) {
-        // Nobody waits for a large file to hear that nothing takes it.
+        // Who sends a large file hears at its first piece when nothing takes it.
         if (!ahead) await journal.observe(() => host.validateUpload(target)).catch(asConflict);
         return { ok: true, received: arrivals.add(key, ahead ?? 0, body) };
       }
@@ -186,7 +191,10 @@ export function createInputs({ host, journal, control, clock, show }: Parts) {
   };
 }
 
-/** A dialog has an id of its own, beside that of the operation which answers it. */
+/**
+ * An answer to a dialog as the journal has it: a dialog has an id of its own, beside that of the operation which
+ * answers it.
+ */
 function operationOf(body: Fields): { operation: WebCommand; action: HostAnswer } {
   const { client: _, id, operationId, seq, epoch, context = '', ...rest } = body;
   const action = id ? { ...rest, id } : rest;

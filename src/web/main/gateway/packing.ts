@@ -11,7 +11,10 @@ export const takesBrotli = ({ headers }: IncomingMessage) => /\bbr\b/.test(Strin
 
 export const pack = (text: Buffer) => compress(text, { params: QUALITY });
 
-/** It remembers enough of what has passed through it that the next state is told by what has changed. */
+/**
+ * Makes what packs an event stream. It remembers enough of what has passed through it that the next state is told by
+ * what has changed.
+ */
 export const createStatePacker = () =>
   createBrotliCompress({
     params: { ...QUALITY, [constants.BROTLI_PARAM_LGWIN]: constants.BROTLI_MAX_WINDOW_BITS },

@@ -11,7 +11,7 @@ import { readJson } from './requests.ts';
 const INPUT_ID = /^[A-Za-z\d-]{16,80}$/;
 const KEY_LENGTH_MAX = 170;
 const REQUEST_ID_LENGTH_MAX = 200;
-/** As long as the list of what was interrupted can get. */
+/** In bytes: as long as the list of what was interrupted can get. */
 const RECOVERY_BODY_MAX = 2 * MiB;
 
 const UNSURE = 'Confirma explícitamente los intentos que autorizas reintentar';
@@ -51,7 +51,7 @@ export function createRecovery({ host, journal, control, epoch }: Parts) {
       return stateFor(tab);
     },
 
-    /** What has become of an input whose answer was lost. */
+    /** Tells what has become of an input whose answer was lost. */
     async receipt(request: IncomingMessage, token: string): Promise<HostAnswer> {
       const { client, id } = await readJson(request, 1024, 'Invalid receipt');
       const tab = tabOf(request, token, client);
@@ -64,7 +64,7 @@ export function createRecovery({ host, journal, control, epoch }: Parts) {
       });
     },
 
-    /** Any tab may do it. What was sent before it acts no more, whatever the page still has to do. */
+    /** Stops all agents. Any tab may do it. What was sent before it acts no more, whatever the page still has to do. */
     async stop(request: IncomingMessage, token: string): Promise<HostAnswer> {
       await readJson(request, 2048, 'Invalid request');
       control.requireSession(token);
@@ -85,7 +85,7 @@ export function createRecovery({ host, journal, control, epoch }: Parts) {
       return { ok: true };
     },
 
-    /** The user lets tasks go on that a crash has cut. The server begins anew for it. */
+    /** Lets tasks go on that a crash has cut, as the user has decided. The server begins anew for it. */
     async retry(request: IncomingMessage, token: string): Promise<HostAnswer> {
       const body = await readJson(request, RECOVERY_BODY_MAX, UNSURE);
       const guard = () => control.lease(tabOf(request, token, body.client));

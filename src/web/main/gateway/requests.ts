@@ -31,14 +31,14 @@ export interface Visit {
 
 export const cookieOf = (token: string, seconds: number) => `${COOKIE}=${token}${COOKIE_ATTRIBUTES}${seconds}`;
 
-/** None when there are several: one of them may be somebody else's. */
+/** The session's token. None when there are several: one of them may be somebody else's. */
 export function tokenOf({ headers }: IncomingMessage): string | undefined {
   const pieces = (headers.cookie ?? '').split(';').map((piece) => piece.trim());
   const tokens = pieces.filter((piece) => piece.startsWith(`${COOKIE}=`));
   return tokens.length === 1 ? tokens[0]?.slice(COOKIE.length + 1) : undefined;
 }
 
-/** Throws for whatever is not addressed to this server by its own page, in plain words. */
+/** Lets a request in. Throws for whatever is not addressed to this server by its own page, in plain words. */
 export function receive(request: IncomingMessage, response: ServerResponse, home: URL): Visit {
   response.setHeader('Cache-Control', 'no-store');
   response.setHeader('X-Content-Type-Options', 'nosniff');
@@ -49,7 +49,7 @@ export function receive(request: IncomingMessage, response: ServerResponse, home
   if (headers.host !== home.host) refuse(403, 'Invalid host');
   const url = attempt(() => new URL(target, home));
   if (!url || url.origin !== home.origin || url.search) refuse(400, 'Invalid URL');
-  // So that no spelling of one route passes for another.
+  // Without this, one spelling of a route could pass for another.
   if (url.pathname !== target) refuse(404, 'Ruta no encontrada');
   if (method !== 'GET' && method !== 'POST') refuse(405, 'Method not allowed');
   const { origin } = headers;
@@ -57,13 +57,13 @@ export function receive(request: IncomingMessage, response: ServerResponse, home
   return { request, response, method, path: target };
 }
 
-/** Refuses what has more than `limit` bytes, as soon as it is known. */
+/** Reads a body. Refuses what has more than `limit` bytes, as soon as it is known. */
 export async function readBytes(request: IncomingMessage, limit: number, tooLarge: string): Promise<Buffer> {
   if (Number(request.headers['content-length']) > limit) refuse(413, tooLarge);
   const pieces: Buffer[] = [];
   let size = 0;
   try {
-    // To leave the loop must not cut the line: the answer has yet to go out.
+    // Leaving the loop must not cut the line: the answer has yet to go out.
     for await (const piece of request.iterator({ destroyOnReturn: false }) as AsyncIterable<Buffer>) {
       size += piece.length;
       if (size > limit) break;
@@ -76,7 +76,7 @@ export async function readBytes(request: IncomingMessage, limit: number, tooLarg
   return Buffer.concat(pieces);
 }
 
-/** `empty` refuses a body that is nothing, false, zero or an empty text. */
+/** Reads a body of JSON. `empty` refuses one that is nothing, false, zero or an empty text. */
 export async function readJson(request: IncomingMessage, limit: number, empty?: string): Promise<Fields> {
   if (!/^application\/json\s*(;|$)/i.test(request.headers['content-type'] ?? '')) refuse(415, 'JSON required');
   const bytes = await readBytes(request, limit, 'Request too large');
@@ -90,14 +90,14 @@ export async function readJson(request: IncomingMessage, limit: number, empty?: 
   return recordOf(value);
 }
 
-/** `value`: what to tell, or the bytes of its JSON, which may be packed. */
+/** Answers in JSON. `value` is what to tell, or the bytes of its JSON, which may be packed. */
 export function answerJson(response: ServerResponse, status: number, value: object): void {
   response.statusCode = status;
   response.setHeader('Content-Type', 'application/json; charset=utf-8');
   response.end(Buffer.isBuffer(value) ? value : JSON.stringify(value));
 }
 
-/** Only a refusal's own words reach the browser. */
+/** Answers a failure. Only a refusal's own words reach the browser. */
 export function answerFailure(response: ServerResponse, failure: unknown, isSignedOut: boolean): void {
   if (response.headersSent) {
     response.end();

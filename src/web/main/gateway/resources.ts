@@ -55,7 +55,7 @@ export function createResources(services: Needs, givenRoots: readonly string[], 
   const { fs, platform } = services;
   const roots = givenRoots.map((root) => fs.realpathSync(root));
   const files = createHandles(limit);
-  /** By the addresses in the page, which shows the same ones again and again. */
+  /** The ids by the addresses in the page, which shows the same ones again and again. */
   const shown = new Map<string, string>();
 
   /** The real path of a file that may be served. */
@@ -88,7 +88,10 @@ export function createResources(services: Needs, givenRoots: readonly string[], 
       return id && `/resource/${id}`;
     },
 
-    /** The caller closes it. No link on the way is followed, whoever may have put one there meanwhile. */
+    /**
+     * Opens the file, which the caller closes. No link on the way is followed, whoever may have put one there
+     * meanwhile.
+     */
     open(id: string): OpenResource {
       const known = files.pathOf(id);
       if (!known) throw new Error('unknown resource');

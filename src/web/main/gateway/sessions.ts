@@ -21,7 +21,7 @@ interface SessionRow {
   expires: number;
 }
 
-/** 32 bytes that nobody can guess. */
+/** Makes a text of 32 bytes that nobody can guess. */
 export const randomToken = () => randomBytes(32).toString('base64url');
 
 export const TOKEN = /^[\w-]{43}$/;
@@ -41,8 +41,8 @@ export function createSessions({ services: { fs, clock }, ownerUid, logError }: 
   let rows = read();
 
   /**
-   * By the digests of their tokens. The file holds nothing but sign-ins, so one that cannot be read only has everybody
-   * sign in again.
+   * Reads the sessions, by the digests of their tokens. The file holds nothing but sign-ins, so one that cannot be read
+   * only has everybody sign in again.
    */
   function read(): Record<string, SessionRow> {
     const stored = attempt<unknown>(() => JSON.parse(readFileBufStrict(fs, file, MiB)?.toString() ?? '{}'));
@@ -80,7 +80,7 @@ export function createSessions({ services: { fs, clock }, ownerUid, logError }: 
     isOwnRequest: (row: SessionRow, csrf: unknown): boolean =>
       typeof csrf === 'string' && timingSafeEqual(Buffer.from(sha256Hex(csrf)), Buffer.from(row.csrf)),
 
-    /** Whoever leaves is out, also when the disk is full. Then a restart has everybody sign in again. */
+    /** Ends a session, also when the disk is full. Then a restart has everybody sign in again. */
     revoke(token: string): void {
       const { [sha256Hex(token)]: _, ...others } = rows;
       rows = others;

@@ -14,14 +14,14 @@ const AT_ONCE_MAX = 4;
 const KEYS_MAX = 4096;
 const LOOPBACK = ['127.0.0.1', '::1', '::ffff:127.0.0.1'];
 
-/** Of whoever asks: the reverse proxy stands on this computer, and names him alone. */
+/** The address of whoever asks. The reverse proxy stands on this computer, and names him alone. */
 export function clientAddress(peer: string | undefined, forwarded: unknown, trustsProxy: boolean): string {
   const isProxy = trustsProxy && LOOPBACK.includes(peer ?? '');
   return isProxy && typeof forwarded === 'string' && isIP(forwarded.trim()) ? forwarded.trim() : (peer ?? '');
 }
 
 export function createSignIn({ services: { clock }, ownerUid, host, logError }: GatewayOptions, sessions: Sessions) {
-  /** By address and login. The end of the window is on the monotonic clock, which nobody sets. */
+  /** The wrong attempts, by address and login. The end of the window is on the monotonic clock, which nobody sets. */
   const failures = new Map<string, { count: number; until: number }>();
   const busy = new Set<string>();
   const inTurn = createQueue();

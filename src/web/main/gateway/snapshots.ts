@@ -8,7 +8,7 @@ import { createImages } from './images.ts';
 import type { Resources } from './resources.ts';
 import type { Lap } from './timings.ts';
 
-/** So many pictures are looked at before others may go on. */
+/** How many pictures are looked at before others may go on. */
 const SLICE = 20;
 
 const LOGO = /^zuv-logo\.svg$|\/src\/zuv-logo\.svg$/;
@@ -78,7 +78,7 @@ export function createSnapshots({ host, epoch, journal, control, resources }: Pa
 
   return {
     images,
-    /** One is built at a time: each tells the page which pictures are here by now. */
+    /** Builds a state. One at a time, for each tells the page which pictures are here by now. */
     snapshot: (lap?: Lap) => inTurn(() => build(lap)),
   };
 }

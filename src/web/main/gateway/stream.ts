@@ -6,16 +6,16 @@ import type { State } from './snapshots.ts';
 
 export interface Stream {
   token: string;
-  /** False when nobody hears it any more. */
+  /** Whether anybody still hears it. */
   isLive(): boolean;
   /**
-   * Waits for the one before, and gives way to a newer one meanwhile. A state that was told last is not told again. True
-   * when it has begun to go out.
+   * Sends a state. It waits for the one before, and gives way to a newer one meanwhile. A state that was told last is
+   * not told again. True when it has begun to go out.
    */
   tell(state: State): boolean;
-  /** A line for the browser that changes nothing in what it knows. */
+  /** Sends a line that changes nothing in what the browser knows. */
   note(text: string): void;
-  /** Bytes that the line has yet to take. */
+  /** How many bytes the line has yet to take. */
   backlog(): number;
   /** Whether the line has to drain before it takes more. */
   isFull(): boolean;
@@ -36,7 +36,10 @@ export function openStream(response: ServerResponse, token: string, isPacked: bo
   });
   let last: State | undefined;
   let next: State | undefined;
-  /** Texts on their way into the line. They belong to one state, so a line that stands still piles nothing up. */
+  /**
+   * How many texts are on their way into the line. They belong to one state, so a line that stands still piles nothing
+   * up.
+   */
   let unsent = 0;
   let turn = 0;
 
@@ -81,7 +84,7 @@ export function openStream(response: ServerResponse, token: string, isPacked: bo
     isLive: () => !response.destroyed && !response.writableEnded,
     tell(state) {
       next = state;
-      // Unpacked each one goes out whole, so every second has to do.
+      // An unpacked state goes out whole, so every second one has to do.
       return packer || turn++ % 2 === 0 ? goOn() : false;
     },
     note(text) {

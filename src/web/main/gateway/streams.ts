@@ -62,7 +62,7 @@ export function createStreams({ sessions, diagnostics, snapshot, logError }: Par
     }
   }
 
-  /** Whatever is answered now goes out before the next look at the page. */
+  /** Looks at the page soon. Whatever is answered now goes out before that. */
   function wake(): void {
     if (isClosed) return;
     isWanted = true;
@@ -95,7 +95,7 @@ export function createStreams({ sessions, diagnostics, snapshot, logError }: Par
       wake();
     },
 
-    /** So that neither the proxy nor the browser takes a quiet line for a dead one. */
+    /** Sends everybody a sign of life, so that neither the proxy nor the browser takes a quiet line for a dead one. */
     beat(): void {
       for (const stream of streams) stream.note(': heartbeat\n\n');
     },

@@ -7,7 +7,7 @@ import type { State } from './snapshots.ts';
 import type { Stream } from './stream.ts';
 
 export interface CommandTiming {
-  /** The request is in order, and goes to the journal now. */
+  /** Notes that the request is in order, and goes to the journal now. */
   accept(): void;
   /** The same steps, each with its time. */
   around<Result>(steps: InputSteps<Result>): InputSteps<Result>;
@@ -42,7 +42,7 @@ function timingOf(row: Row<'command'>, now: () => number): CommandTiming {
   };
 }
 
-/** Does the work, and tells how long each stage took once it was in order. */
+/** Does the work of an input, and tells how long each stage took once it was in order. */
 export async function timeCommand<Answer>(
   diagnostics: StageDiagnostics | undefined,
   { response }: Visit,
@@ -69,7 +69,7 @@ export async function timeCommand<Answer>(
   }
 }
 
-/** Of one look at the page for everybody who watches; nothing without diagnostics. */
+/** Measures one look at the page for everybody who watches; nothing without diagnostics. */
 export function timeView(diagnostics: StageDiagnostics | undefined, clients: number) {
   const row = diagnostics?.begin('view');
   if (!diagnostics || !row) return undefined;

@@ -12,7 +12,7 @@ import type { Executions } from '../stores/executions.ts';
 import type { Page } from './page.ts';
 import { createUploads } from './uploads.ts';
 
-/** They change nothing that has to be saved. */
+/** Inputs that change nothing that has to be saved. */
 const INTERACTIONS = ['pointermove', 'mousemove', 'scroll', 'focusin', 'compositionstart', 'compositionupdate'];
 
 const SIZE = { width: [360, 3840], height: [400, 2160] } as const;
@@ -27,20 +27,20 @@ export interface HostPorts {
   /** The data root. */
   root: string;
   executions: Executions;
-  /** No execution begins from now on. */
+  /** Lets no execution begin from now on. */
   freeze(): void;
-  /** No agent, and no program of one, is at work. */
+  /** Whether no agent, and no program of one, is at work. */
   isIdle(): boolean;
-  /** Of a chat; empty where there is none. */
+  /** The title of a chat; empty where there is none. */
   titleOf(convId: string): string;
-  /** Rejects when the chats are not on disk. */
+  /** Waits for the chats to be on disk. Rejects when they are not. */
   flush(): Promise<void>;
   /** What the page keeps in its storage. */
   pageState: PageStorage['read'];
   /** Ends the agents and lets the stores write. */
   endWork(): Promise<void>;
   auth: AuthBroker;
-  /** From now on it takes the desktop's place. */
+  /** Has the desk take the desktop's place from now on. */
   useDesk(desk: WebDesk): void;
 }
 
@@ -57,7 +57,7 @@ export function createHost(context: MainContext, parts: Parts): GatewayHost {
   const { window, bridge, page, desk, auth, executions, flush } = parts;
   const uploads = createUploads(context, { window, bridge, page });
 
-  /** There is, between the first input of several and the moment when all that came of them is saved. */
+  /** Set between the first input of several and the moment when all that came of them is saved. */
   let unsaved: { isChange: boolean } | undefined;
 
   async function dispatch(command: WebCommand, guard: Guard): Promise<CommandResult> {
@@ -69,7 +69,7 @@ export function createHost(context: MainContext, parts: Parts): GatewayHost {
       unsaved.isChange ||= !INTERACTIONS.includes(command.event) && !released;
       return { state: 'interaction', revision, editorVersion, prevented };
     } catch (failure) {
-      // One that has not acted leaves those before it to be saved.
+      // An input that has not acted leaves those before it to be saved.
       if (!earlier || !(failure instanceof CalledOff)) endEffects();
       throw failure;
     }
@@ -90,7 +90,10 @@ export function createHost(context: MainContext, parts: Parts): GatewayHost {
     }
   }
 
-  /** A menu that opens meanwhile must not stand under the place before it: the first key for it would be refused. */
+  /**
+   * Copies the page with the place that it shows. A menu that opens meanwhile must not stand under the place before it:
+   * the first key for it would be refused.
+   */
   async function capture(held: string[]): Promise<PageCapture> {
     const place = await page.place();
     const view = await bridge.snapshot(place, held);
@@ -143,7 +146,7 @@ export function createHost(context: MainContext, parts: Parts): GatewayHost {
       desk.dismiss();
       auth.close();
       const stopped = await page.stopAll();
-      // They have ended, also on a full disk. What a stop could not note there, the page has told.
+      // The agents have ended, also on a full disk. What a stop could not note there, the page has told.
       await attemptAsync(flush);
       return stopped;
     },

@@ -40,7 +40,7 @@ async function listen({ server }: Gateway, port: number): Promise<void> {
   }
 }
 
-/** Resolves once browsers are served. */
+/** Starts the server for browsers. Resolves once they are served. */
 export async function startWebGateway(context: MainContext, ports: HostPorts): Promise<Gateway> {
   const { services, profile, shell, logError } = context;
   const { fs, clock, platform, webServer, folders } = services;
@@ -52,7 +52,10 @@ export async function startWebGateway(context: MainContext, ports: HostPorts): P
   let isLoaded = false;
   let isEnding = false;
 
-  /** A page that begins anew knows nothing of what the old one had under way, so all begins anew. */
+  /**
+   * Ends the process, for its supervisor to start it again. A page that begins anew knows nothing of what the old one
+   * had under way, so all begins anew.
+   */
   function restart(reason: string): void {
     if (isEnding) return;
     isEnding = true;
@@ -121,7 +124,7 @@ export async function startWebGateway(context: MainContext, ports: HostPorts): P
   served = { gateway, desk };
   ports.useDesk(desk);
   await listen(gateway, port);
-  // It only spares the server some work, so no browser waits for it.
+  // This only spares the server some work, so no browser waits for it.
   void attemptAsync(() => window.addStyles(STILL));
   console.log(`ZUV web gateway ready on loopback, port ${port}, for ${origin}`);
   return gateway;

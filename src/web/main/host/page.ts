@@ -19,22 +19,22 @@ interface PageParts {
 }
 
 export function createPage({ clock, window, bridge, flush }: PageParts) {
-  /** Of a failure there, the user reads only the words. */
+  /** Asks the page something. When that fails there, the user reads only the words. */
   const call = (expression: string) =>
     window.evaluate(expression).catch((failure) => {
       const [first = ''] = messageOf(failure).split('\n');
       throw new Error(first.replace(/^(Uncaught )?\w*Error: /, ''), { cause: failure });
     });
 
-  /** Changes with what is open there, so that no input lands on what has taken its target's place. */
+  /** A text that changes with what is open in the page, so that no input lands on what has taken its target's place. */
   const place = async () => sha256Hex(String(await call('zuvWebSemanticContext()')));
 
-  /** The last input has left something that is not on disk. */
+  /** True when the last input has left something that is not on disk. */
   let isUnsaved = false;
 
-  /** From here on the page notes whether everything that it starts succeeds. */
+  /** Has the page note from here on whether everything that it starts succeeds. */
   const beginEffects = () => call('api.webBeginEffects()');
-  /** Nobody has to wait for it: the page does one thing after another. */
+  /** Ends that. Nobody has to wait for it: the page does one thing after another. */
   const endEffects = () => void attemptAsync(() => call('api.webEndEffects()'));
 
   async function withEffects<Result>(work: () => Promise<Result>): Promise<Result> {
@@ -52,7 +52,7 @@ export function createPage({ clock, window, bridge, flush }: PageParts) {
     return saved;
   }
 
-  /** Resolves once all that an input has brought about is on disk. */
+  /** Saves all that an input has brought about. Resolves once it is on disk. */
   async function commit(): Promise<CommandResult> {
     // What the page does in answer to an event may begin only after it.
     await pause(clock, 0);
@@ -71,7 +71,10 @@ export function createPage({ clock, window, bridge, flush }: PageParts) {
     withEffects,
     commit,
 
-    /** What could not be saved is refused before it acts, so that the user need not review it. */
+    /**
+     * Saves what could not be saved before. While that fails, an input is refused before it acts, so that the user need
+     * not review it.
+     */
     async checkSaving(hasBegunEffects = false): Promise<void> {
       if (isUnsaved) await (hasBegunEffects ? commit() : withEffects(commit));
     },

@@ -17,7 +17,10 @@ interface Parts {
 }
 
 export function createUploads({ registry }: MainContext, { window, bridge, page }: Parts) {
-  /** Resolves once the page has taken it. A page that never answers has run out of time for the whole input. */
+  /**
+   * Hands the file to the page, and resolves once that has taken it. A page that never answers has run out of time for
+   * the whole input.
+   */
   function paste(ticket: string, { name, type, bytes }: UploadedDocument): Promise<void> {
     return new Promise((taken, refused) => {
       const forget = registry.on('zuv:web-upload-result', (result) => {
@@ -30,7 +33,7 @@ export function createUploads({ registry }: MainContext, { window, bridge, page 
     });
   }
 
-  /** Answers what stood in the field before. */
+  /** Puts the file into its field. Answers what stood there before. */
   async function hand(file: UploadedDocument, guard: Guard): Promise<EditorState> {
     const { node, context } = file;
     const place = await page.place();

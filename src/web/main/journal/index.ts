@@ -18,14 +18,19 @@ interface JournalOptions {
   services: Pick<Services, 'fs' | 'clock' | 'platform'>;
   folder: string;
   epoch: string;
-  /** An input takes so long that the page must hang. */
+  /** Called when an input takes so long that the page must hang. */
   onTimeout(): void;
 }
 
-/** Of the tabs that acted last. What was typed in others is not held any longer. */
+/**
+ * How many tabs get their last answer once more: those that acted last. What was typed in others is not held any
+ * longer.
+ */
 const ANSWERS_KEPT = 20;
 
-/** What the user writes may be a secret, and only the tab that sent it needs it back. */
+/**
+ * A result as the journal keeps it. What the user writes may be a secret, and only the tab that sent it needs it back.
+ */
 function withoutWords(result: unknown): unknown {
   if (!isRecord(result)) return result;
   const { edited: _, ...rest } = result;
@@ -39,9 +44,9 @@ export function createJournal({ services, folder, epoch, onTimeout }: JournalOpt
   const barriers = createBarriers(fs, folder, digest);
   const rows = openRows(services, folder, barriers, epoch);
   const inTurn = createQueue();
-  /** Their effects still run. */
+  /** The inputs whose effects still run. */
   const live = new Set<string>();
-  /** In hand now. */
+  /** The inputs in hand now. */
   const settling = new Set<string>();
   /** The last input of each client with all that it was answered: the answer may be lost. Who acted last comes last. */
   const answers = new Map<string, { key: string; result: unknown }>();
@@ -86,7 +91,7 @@ export function createJournal({ services, folder, epoch, onTimeout }: JournalOpt
     return results;
   }
 
-  /** Its late end is waited for before anybody reviews it. */
+  /** Runs what an input does. A late end is waited for before anybody reviews it. */
   function run<Result>(key: string, effect: () => Promise<Result>): Promise<Result> {
     live.add(key);
     const running = Promise.resolve()
@@ -105,7 +110,7 @@ export function createJournal({ services, folder, epoch, onTimeout }: JournalOpt
     return { key: `${client}:${id}`, client, seq, hash, epoch, event, node, status: 'pending', at: clock.now() };
   }
 
-  /** It is never run again. */
+  /** The row of an input that is never run again. */
   const closed = (row: Row): Row => ({
     ...row,
     status: 'reviewed',
@@ -114,8 +119,8 @@ export function createJournal({ services, folder, epoch, onTimeout }: JournalOpt
   });
 
   /**
-   * The row that confirms an input is written together with the one that notes the next, and the last only when all is
-   * saved. So a crash on the way always leaves one that asks the user to look.
+   * Does inputs one after the other. The row that confirms one is written together with the one that notes the next,
+   * and the last only when all is saved. So a crash on the way always leaves one that asks the user to look.
    */
   async function perform<Result>(client: string, inputs: WebCommand[], steps: InputSteps<Result>): Promise<Result[]> {
     if (!CLIENT_ID.test(client)) throw new Error('invalid client');
@@ -141,7 +146,7 @@ export function createJournal({ services, folder, epoch, onTimeout }: JournalOpt
           results.push(await run(last.key, () => steps.act(input)));
         } catch (failure) {
           if (!(failure instanceof CalledOff)) throw failure;
-          // Those before it still have to be saved.
+          // The inputs before this one still have to be saved.
           calledOff = failure;
           break;
         }
@@ -171,7 +176,7 @@ export function createJournal({ services, folder, epoch, onTimeout }: JournalOpt
     if (row.status === 'committed') throw new Error('command is already committed');
     if (live.has(key)) throw new Error('original effect is still running');
     const reviewed = closed(row);
-    // First, so that no later start asks once more for what has left the journal by then.
+    // This comes first, so that no later start asks once more for what has left the journal by then.
     if (row.event === 'recovery') barriers.settle(reviewed);
     await rows.append(reviewed);
   }
@@ -195,7 +200,7 @@ export function createJournal({ services, folder, epoch, onTimeout }: JournalOpt
         .filter(({ key }) => !live.has(key) && !settling.has(key))
         .map(({ key, event = 'unknown', node, at }) => ({ key, event, node, at })),
     status(client, id) {
-      // Of several in one go, one before it may wait for a review.
+      // When several came in one go, one before it may wait for a review.
       const row = rows.get(`${client}:${id}`) ?? rows.pending().find((one) => one.client === client);
       return row ? { status: row.status, result: resultOf(row), seq: row.seq } : null;
     },

@@ -9,7 +9,7 @@ import { type Barriers, type Row, readJournal } from './stored.ts';
 const ROWS_KEPT = 10_000;
 const ROWS_MAX = 12_000;
 
-/** So many are made into text at once. */
+/** How many rows are made into text at once. */
 const SLICE = 500;
 
 const lineOf = (row: object) => `${JSON.stringify(row)}\n`;
@@ -32,7 +32,7 @@ export function openRows(
   const file = join(folder, 'commands.jsonl');
   const stored = readJournal(services.fs, file, barriers, { epoch, now: services.clock.now() });
   const sequences = new Map(Object.entries(stored.sequences));
-  /** By their keys, in the order in which they came. */
+  /** The rows by their keys, in the order in which they came. */
   const rows = new Map<string, Row>();
   const pending = new Set<string>();
   const log = createLog(services, file, stored.size);
@@ -48,7 +48,7 @@ export function openRows(
   const { barrier } = stored;
   const isRaised = barrier?.status === 'pending' && !rows.has(barrier.key);
   if (barrier && isRaised) take(barrier);
-  /** Nothing may be written behind a line that cannot be read. */
+  /** True when the file must be written anew first: nothing may be written behind a line that cannot be read. */
   let isRewriteDue = stored.isDamaged || isRaised;
 
   const pendingRows = () => [...pending].flatMap((key) => rows.get(key) ?? []);
@@ -70,14 +70,14 @@ export function openRows(
     /** The number of the client's next input. */
     next: (client: string): number => (sequences.get(client) ?? 0) + 1,
 
-    /** On disk when it resolves. When it rejects, nothing has changed. */
+    /** Writes rows, which are on disk when it resolves. When it rejects, nothing has changed. */
     async append(...added: Row[]): Promise<void> {
       if (isRewriteDue) await compact();
       await log.append(added.map(lineOf).join(''));
       added.forEach(take);
     },
 
-    /** A journal that stays long is no reason to refuse an input. */
+    /** Shortens a journal that has grown long. One that stays long is no reason to refuse an input. */
     async tidy(): Promise<void> {
       if (isRewriteDue || rows.size > ROWS_MAX) await attemptAsync(compact);
     },

@@ -12,7 +12,7 @@ import { randomToken, TOKEN } from '../gateway/sessions.ts';
 import type { StoredInput } from '../ports.ts';
 
 export interface Row extends Pick<StoredInput, 'status' | 'seq'> {
-  /** The client's id, a colon, and the input's. */
+  /** The client's id, a colon, and the input's id. */
   key: string;
   client: string;
   hash: string;
@@ -36,9 +36,9 @@ interface Barrier {
 interface StoredJournal {
   rows: Row[];
   sequences: Record<string, number>;
-  /** Asks the user to look at the page, after a line that could not be read. */
+  /** The row that asks the user to look at the page, after a line that could not be read. */
   barrier?: Row;
-  /** The file holds something that cannot be read, and has to be written anew. */
+  /** True when the file holds something that cannot be read, and has to be written anew. */
   isDamaged: boolean;
   size: number;
 }
@@ -48,12 +48,12 @@ const NEWLINE = 0x0a;
 const writeJson = (fs: FileSystem, file: string, value: unknown) =>
   writeFileWhole(fs, file, JSON.stringify(value), PRIVATE);
 
-/** Answers the digest of an input's text, as its row has it. Nobody can guess from it what was typed. */
+/** Makes what digests an input's text, as its row has it. Nobody can guess from that what was typed. */
 export function createDigest(fs: FileSystem, folder: string): Digest {
   const file = join(folder, 'digest-key.json');
   let key = readJsonBounded(fs, file, KiB);
   if (typeof key !== 'string' || !TOKEN.test(key)) {
-    // Without the old one, repeats of earlier inputs count as others. They are refused, and never run again.
+    // Without the old key, repeats of earlier inputs count as others. They are refused, and never run again.
     key = randomToken();
     writeJson(fs, file, key);
   }
@@ -62,7 +62,7 @@ export function createDigest(fs: FileSystem, folder: string): Digest {
 
 export function createBarriers(fs: FileSystem, folder: string, digest: Digest) {
   const file = join(folder, 'torn-recovery.json');
-  /** A full disk did not take it yet. */
+  /** A barrier that a full disk did not take yet. */
   let unsaved: Barrier | undefined;
 
   function read(): Barrier | undefined {
@@ -70,7 +70,7 @@ export function createBarriers(fs: FileSystem, folder: string, digest: Digest) {
     return isRecord(stored) && isRow(stored.record) ? (stored as unknown as Barrier) : undefined;
   }
 
-  /** Until then the journal must stay as it is: nothing else holds what could not be read of it. */
+  /** Writes the barrier. Until then the journal must stay as it is: nothing else holds what could not be read of it. */
   function save(): void {
     if (unsaved) writeJson(fs, file, unsaved);
     unsaved = undefined;
@@ -80,7 +80,10 @@ export function createBarriers(fs: FileSystem, folder: string, digest: Digest) {
     save,
     read: () => read()?.record,
 
-    /** The same one as before for the same file, so that a crash in between asks the user once. */
+    /**
+     * Makes the row that asks the user to look. The same file gets the same one as before, so that a crash in between
+     * asks him once.
+     */
     raise(whole: Buffer, damage: Buffer, epoch: string, at: number): Row {
       const hash = digest(whole);
       const earlier = read()?.record;
@@ -94,7 +97,7 @@ export function createBarriers(fs: FileSystem, folder: string, digest: Digest) {
       return record;
     },
 
-    /** The user has looked, so it is not raised again. */
+    /** Notes that the user has looked, so it is not raised again. */
     settle(record: Row): void {
       save();
       const barrier = read();
@@ -108,7 +111,10 @@ export type Barriers = ReturnType<typeof createBarriers>;
 const isRow = (value: unknown): value is Row =>
   isRecord(value) && typeof value.key === 'string' && typeof value.client === 'string' && Number.isInteger(value.seq);
 
-/** A line that was cut, or that cannot be read, is kept in the barrier, and the rest counts. */
+/**
+ * Reads what an earlier start has left. A line that was cut, or that cannot be read, is kept in the barrier, and the
+ * rest counts.
+ */
 export function readJournal(
   fs: FileSystem,
   file: string,

@@ -15,15 +15,15 @@ import { ensurePrivateFolder } from '../private-folder.ts';
 type Entry = [key: string, value: string];
 
 export interface DurableMap {
-  /** Some of it could not be read. That is kept beside it, and the rest counts. */
+  /** True when some of it could not be read. That is kept beside it, and the rest counts. */
   readonly isDamaged: boolean;
   get(key: string): string | undefined;
   entries(): Entry[];
-  /** When it rejects, nothing has changed. */
+  /** Makes a change. When it rejects, nothing has changed. */
   change(change: StorageChange): Promise<void>;
 }
 
-/** The map, and what has changed since it was written. */
+/** The file of the map, and the one of what has changed since it was written. */
 export const STATE_FILES = ['durable-state.json', 'durable-state.log'] as const;
 
 const KEY_LENGTH_MAX = 8192;
@@ -39,16 +39,16 @@ export function* piecesOf(entries: Iterable<Entry>, fields = '"format":1'): Iter
   yield before === ',' ? '}}' : `${before}}}`;
 }
 
-/** Nothing when there is no map, or none that can be read. */
+/** Reads the file of a map. Nothing when there is none, or none that can be read. */
 function readMap(file: string, whole: Buffer | null): Entry[] | undefined {
   const stored = parseJson(whole?.toString());
   const { format, state } = isRecord(stored) ? stored : {};
-  // A later version wrote it, and goes on with it one day.
+  // A later version wrote this, and goes on with it one day.
   if (typeof format === 'number' && format !== 1) throw new Error(`Unknown storage checkpoint: ${file}`);
   return format === 1 && isRecord(state) ? textEntries(state) : undefined;
 }
 
-/** What the files in a folder tell. They stay as they are. */
+/** Reads what the files in a folder tell. They stay as they are. */
 export function readDurableMap(fs: FileSystem, folder: string) {
   const [file, logFile] = STATE_FILES.map((name) => join(folder, name)) as [string, string];
   const whole = readFileBufStrict(fs, file, GiB);
@@ -56,7 +56,7 @@ export function readDurableMap(fs: FileSystem, folder: string) {
   const logged = replayLog(readFileBufStrict(fs, logFile, GiB) ?? Buffer.alloc(0), new Map(stored));
   return {
     items: logged.items,
-    /** Undefined without a map that can be read. */
+    /** The size of the map's file; undefined without one that can be read. */
     mapSize: stored && whole?.length,
     isMapDamaged: !stored && Boolean(whole?.length),
     logSize: logged.size,
@@ -86,10 +86,13 @@ export function openDurableMap(services: Pick<Services, 'fs' | 'clock' | 'platfo
   if (isMapDamaged) setAside(file);
   let { isLogDamaged } = found;
   const log = createLog(services, logFile, logSize);
-  /** The log may grow so long. Without a map, or behind damage, the next change makes a new one. */
+  /** How long the log may grow. Without a map, or behind damage, the next change makes a new one. */
   let longestLog = mapSize !== undefined && !isLogDamaged ? mapSize + SLACK : 0;
 
-  /** Everything into the one file. The log says nothing new then, so a death in between loses and doubles nothing. */
+  /**
+   * Writes everything into the one file. The log says nothing new then, so a death in between loses and doubles
+   * nothing.
+   */
   async function fold(): Promise<void> {
     if (log.size() <= longestLog) return;
     checkPlace();
@@ -109,7 +112,7 @@ export function openDurableMap(services: Pick<Services, 'fs' | 'clock' | 'platfo
     checkPlace();
     await log.append(lineOfChange(change));
     applyChange(items, change);
-    // Nobody waits for it, and while it fails the log goes on.
+    // Nobody waits for this, and while it fails the log goes on.
     if (log.size() > longestLog) void inTurn(fold).catch(() => {});
   }
 

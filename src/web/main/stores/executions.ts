@@ -51,12 +51,14 @@ export function createExecutions({ now }: Pick<Clock, 'now'>, store: DurableMap)
   const inTurn = createQueue();
   const { list, isDamaged } = readExecutions(store, now());
   let executions = list;
-  /** Their runs have ended, whatever came of them. */
+  /** The executions whose runs have ended, whatever came of them. */
   const finished = new Set<string>();
-  /** All that came of them is known. One that the disk has refused to forget goes with the next change. */
+  /**
+   * The executions of which all that came is known. One that the disk has refused to forget goes with the next change.
+   */
   const settled = new Set<string>();
 
-  /** When it rejects, nothing has changed. */
+  /** Writes the ledger. When it rejects, nothing has changed. */
   async function save(next: Execution[]): Promise<void> {
     const open = next.filter(({ reqId }) => !settled.has(reqId));
     await store.change([KEY, JSON.stringify(open)]);
@@ -92,7 +94,10 @@ export function createExecutions({ now }: Pick<Clock, 'now'>, store: DurableMap)
       finished.add(reqId);
     },
 
-    /** What came of it is on disk, or it has done nothing. Its chat and its answer may both tell of it. */
+    /**
+     * Forgets an execution: what came of it is on disk, or it has done nothing. Its chat and its answer may both tell
+     * of it.
+     */
     complete: (reqId: string): Promise<void> =>
       inTurn(async () => {
         const execution = find(reqId);
@@ -104,7 +109,7 @@ export function createExecutions({ now }: Pick<Clock, 'now'>, store: DurableMap)
         await save(executions);
       }),
 
-    /** The user lets these go on. They must be all that wait, so that he has seen each. */
+    /** Lets executions go on, as the user has decided. They must be all that wait, so that he has seen each. */
     authorizeRetry: (reqIds: readonly string[]): Promise<void> =>
       inTurn(async () => {
         const waiting = pending().map(({ reqId }) => reqId);

@@ -15,7 +15,7 @@ export function createAdapter(ports: PagePorts) {
   const { api, clock } = ports;
   const tracking = createTracking(clock);
 
-  /** The chat that each panel showed last, and how many it has shown. A new one that gets its name stays the same. */
+  /** The chat that each panel showed last, and how many it has shown. A new chat that gets its name stays the same. */
   const shown = new WeakMap<ChatPanel, { convId: string | null; count: number }>();
 
   function chatCount(panel: ChatPanel): number {
@@ -33,8 +33,8 @@ export function createAdapter(ports: PagePorts) {
   }
 
   /**
-   * Words for one chat must not reach the next that its panel shows, nor a press on "Enviar" the "Detener" that has taken
-   * its place.
+   * Names panels and their buttons after what they serve. Words for one chat must not reach the next that its panel
+   * shows, nor a press on "Enviar" the "Detener" that has taken its place.
    */
   function markPanels(): void {
     for (const panel of ports.panels()) {
@@ -45,12 +45,12 @@ export function createAdapter(ports: PagePorts) {
     }
   }
 
-  /** Nor must the name that was typed for one board become another's. */
+  /** Names fields after what they serve: the name that was typed for one board must not become another's. */
   function markFields(): void {
     for (const [field, what] of ports.sharedFields()) mark(field, what);
   }
 
-  /** A message on its way from a queue into its chat stands in neither as it should. */
+  /** Waits for messages on their way from a queue into their chat, which stand in neither as they should. */
   async function queuesSettle(end: number): Promise<void> {
     while (ports.panels().some(({ _queueCommitting }) => _queueCommitting)) {
       if (clock.monotonic() > end) throw new Error('La acción todavía no tiene un guardado confirmado');
@@ -58,9 +58,11 @@ export function createAdapter(ports: PagePorts) {
     }
   }
 
-  /** An agent may have gone on while the file was read back, so the chat gets a second chance. */
+  /**
+   * Whether the chat is on disk. An agent may have gone on while the file was read back, so it gets a second chance.
+   */
   async function isSaved(panel: ChatPanel): Promise<boolean> {
-    // One that was deleted answers nothing, and has nothing to save.
+    // A chat that was deleted answers nothing, and has nothing to save.
     const isRight = () =>
       ports.checkpoint(panel).then(
         (answer) => answer?.ok !== false,
@@ -93,7 +95,7 @@ export function createAdapter(ports: PagePorts) {
       return JSON.stringify(ports.place());
     },
 
-    /** Resolves once everything that the input has brought about is on disk. */
+    /** Saves everything that the input has brought about. Resolves once it is on disk. */
     async zuvWebCommit(): Promise<{ state: 'persisted'; at: number }> {
       const end = clock.monotonic() + waits.commit;
       await api.webSettleEffects();
@@ -113,7 +115,7 @@ export function createAdapter(ports: PagePorts) {
       return { stopped: panels.length, loopsPaused };
     },
 
-    /** Nothing is at work in a page that waits for the user's review. */
+    /** Whether nothing is at work, in a page that waits for the user's review. */
     zuvWebRecoveryIdle(): boolean {
       const isAtRest = ports
         .panels()

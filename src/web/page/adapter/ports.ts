@@ -11,16 +11,16 @@ export interface PagePorts {
   /** Every chat that lives: those of all workspaces, the manager's and the loop agent's. */
   panels(): ChatPanel[];
   hostOf(panel: ChatPanel): ChatHost;
-  /** It has no place in the grid, and lives in page storage. */
+  /** Whether the chat has no place in the grid, and lives in page storage. */
   isOwn(panel: ChatPanel): boolean;
   /** Saves the chat as it stands, and counts as no activity. */
   checkpoint(panel: ChatPanel): Promise<Answer | undefined>;
-  /** What stands unsent in the composers. */
+  /** Saves what stands unsent in the composers. */
   saveDrafts(): boolean;
   stop(panel: ChatPanel): Promise<void>;
-  /** True when the disk has the board as it stands. */
+  /** Saves the board. True when the disk has it as it stands. */
   saveBoard(): boolean;
-  /** The messages that wait for agents. False when page storage refused. */
+  /** Saves the messages that wait for agents. False when page storage refused. */
   saveQueues(): boolean;
   saveLayout(): void;
   /** Turns all loops off and ends their passes. Answers how many there are. */

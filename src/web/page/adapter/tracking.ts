@@ -1,6 +1,6 @@
 import { type Clock, within } from '../../../base/clock.ts';
 
-/** Work of the page's own that an input has begun, such as the saving of a pasted file. */
+/** Follows work of the page's own that an input has begun, such as the saving of a pasted file. */
 export function createTracking(clock: Clock) {
   const pending = new Set<Promise<void>>();
   let failure: { reason: unknown } | undefined;
@@ -25,7 +25,7 @@ export function createTracking(clock: Clock) {
       pending.add(done);
     },
 
-    /** `end`: on the monotonic clock. */
+    /** Waits until all of it is done, at most until `end` on the monotonic clock. */
     async settle(end: number): Promise<void> {
       if (!(await within(clock, end - clock.monotonic(), drain(), false))) {
         throw new Error('El adjunto todavía no tiene un guardado confirmado');

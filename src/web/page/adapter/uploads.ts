@@ -4,7 +4,7 @@ import type { Api } from '../../../bridge/api.ts';
 import type { WebUpload } from '../../channels.ts';
 import { TAKES_FILES, UPLOAD_TICKET } from '../../protocol/uploads.ts';
 
-/** False when the field is gone, or takes no files any more. */
+/** Pastes files into their field. False when that is gone, or takes no files any more. */
 function paste({ ticket, files }: WebUpload, composers: readonly HTMLElement[]): boolean {
   const mark = `[${UPLOAD_TICKET}="${CSS.escape(ticket)}"]`;
   // A chat whose workspace is not in view stands outside the page.
@@ -19,7 +19,7 @@ function paste({ ticket, files }: WebUpload, composers: readonly HTMLElement[]):
   return true;
 }
 
-/** `composers`: those of every chat that lives. */
+/** Takes the files that the server hands over. `composers`: those of every chat that lives. */
 export function takeUploads(
   { onWebUpload, webUploadResult }: Pick<Api, 'onWebUpload' | 'webUploadResult'>,
   composers: () => HTMLElement[],

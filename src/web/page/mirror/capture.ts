@@ -11,16 +11,16 @@ type Told = Omit<ElementRecord, 'children'> & { children: string[] };
 
 /** Some of the records that are new to the server. All of a large view at once would hold it up. */
 export interface Portion {
-  /** Each comes after those in it. */
+  /** The records, each after those in it. */
   records: (Told | TextRecord)[];
-  /** So many are still to come. */
+  /** How many are still to come. */
   left: number;
 }
 
 export interface CaptureRequest {
-  /** The server holds no record. */
+  /** True when the server holds no record. */
   full?: boolean;
-  /** The pictures that it holds. */
+  /** The pictures that the server holds. */
   have?: unknown[];
 }
 
@@ -32,7 +32,7 @@ export interface CaptureAnswer extends Omit<PageCapture, 'tree'>, Portion {
 
 const SKIPPED = new Set(['script', 'style', 'link', 'meta', 'iframe', 'object', 'embed', 'template']);
 const LIVE_PROPERTIES = ['value', 'checked', 'selectedIndex', 'open'] as const;
-/** Their properties are attributes, of which the browser tells. */
+/** Elements whose properties are attributes, of which the browser tells. */
 const TOLD = 'button, li';
 const OFFSETS = ['scrollTop', 'scrollLeft'] as const;
 const ROOT_ATTRIBUTES = ['class', 'style', 'dir', 'lang'];
@@ -42,7 +42,7 @@ const SCROLLS = /auto|scroll|hidden|overlay/;
 /** An element whose content is captured anew. */
 interface Around {
   isSeen: boolean;
-  /** The browser tells when that comes into view. */
+  /** True when the browser tells of it as the content comes into view. */
   isTold?: boolean;
 }
 
@@ -50,7 +50,7 @@ type Properties = ElementRecord['props'];
 
 export const isPassword = (element: Element) => element instanceof HTMLInputElement && element.type === 'password';
 
-/** By the names of elements: most have none of these. */
+/** The live properties of each element, by its name: most have none of these. */
 const liveNames = new Map<string, readonly string[]>();
 
 function livePropertiesOf(element: Element): Properties {
@@ -73,10 +73,10 @@ function isScroller(element: Element): boolean {
   return SCROLLS.test(overflowX) || SCROLLS.test(overflowY);
 }
 
-/** Measuring what is not drawn would lay it out. */
+/** Whether the element is drawn. Measuring one that is not would lay it out. */
 const isDrawn = (element: Element) => element.checkVisibility({ contentVisibilityAuto: true });
 
-/** Nothing for a box without more in it than it shows. */
+/** How far a box has scrolled; nothing for one without more in it than it shows. */
 function offsetsOf(element: Element): Properties {
   if (!isDrawn(element)) return {};
   const { scrollHeight, clientHeight, scrollWidth, clientWidth, scrollTop, scrollLeft } = element;
@@ -85,20 +85,20 @@ function offsetsOf(element: Element): Properties {
   return { scrollTop: isAtEnd ? scrollTop + SCROLLED_TO_END : scrollTop, scrollLeft };
 }
 
-/** JSON cannot write it as it is. */
+/** Whether JSON cannot write a value as it is. */
 const isOdd = (value: unknown) => typeof value === 'number' && (!Number.isFinite(value) || Object.is(value, -0));
 
 const isSkipped = (node: Node) => !(node instanceof Element) || SKIPPED.has(node.localName);
 
 export function createCapture(identity: Identity, editors: Editors) {
   const pictures = createPictures();
-  /** The last of each node: the server has it, or is about to be told. */
+  /** The last record of each node: the server has it, or is about to be told. */
   let records = new WeakMap<Node, Told | TextRecord>();
   let untold: (Told | TextRecord)[] = [];
-  /** Their properties change without a word, so these are compared. */
+  /** Elements whose properties change without a word, so these are compared. */
   const fields = new Set<Element>();
   const scrollers = new Set<Element>();
-  /** Not drawn when they were captured, so nobody knows yet what scrolls in them. */
+  /** Elements that were not drawn when they were captured, so nobody knows yet what scrolls in them. */
   const hidden = new Set<Element>();
   let revision = 0;
   let context = '';
@@ -127,7 +127,10 @@ export function createCapture(identity: Identity, editors: Editors) {
     }
   }
 
-  /** Of what waits out of view in a long list, the browser tells when it comes into view. */
+  /**
+   * Notes an element that is not drawn. When it only waits out of view in a long list, the browser tells as it comes
+   * into view.
+   */
   function noteHidden(element: Element, around: Around | undefined): void {
     const { parentElement } = element;
     if (!parentElement) return;
@@ -149,7 +152,7 @@ export function createCapture(identity: Identity, editors: Editors) {
     return last?.id === id && last.text === node.data ? id : keep(node, { id, text: node.data });
   }
 
-  /** What of an element is its own. */
+  /** Describes an element without what is in it. */
   function describe(element: Element, id: string, isSeen: boolean): Omit<ElementRecord, 'children'> {
     const attrs: Record<string, string> = {};
     for (const name of element.getAttributeNames()) {
@@ -163,7 +166,7 @@ export function createCapture(identity: Identity, editors: Editors) {
       scrollers.add(element);
       Object.assign(props, offsetsOf(element));
     } else if (isSeen) {
-      // One that is hidden is measured again when it comes back.
+      // A hidden element is measured again when it comes back.
       scrollers.delete(element);
     }
     const editorVersion = editors.versionOf(element);
@@ -171,13 +174,16 @@ export function createCapture(identity: Identity, editors: Editors) {
     return { id, tag: element.localName, attrs, props };
   }
 
-  /** Something in it has changed, and with that the content of a rich field. */
+  /** Describes an element again when something in it has changed, and with that the content of a rich field. */
   function renew({ tag, attrs, props }: Told, element: Element, id: string): Omit<ElementRecord, 'children'> {
     const editorVersion = 'editorVersion' in props ? editors.versionOf(element) : null;
     return { id, tag, attrs, props: editorVersion === null ? props : { ...props, editorVersion } };
   }
 
-  /** `around`: the binding of what the element is in. `within`: that is captured anew, with all in it, and is drawn. */
+  /**
+   * Captures an element. `around`: the binding of what it is in. `within`: that is captured anew, with all in it, and
+   * is drawn.
+   */
   function capture(element: Element, around: string, within?: Around): string {
     const last = records.get(element) as Told | undefined;
     const extent = within || !last ? 'all' : changes.extentOf(element);
@@ -261,10 +267,10 @@ export function createCapture(identity: Identity, editors: Editors) {
       return revision;
     },
 
-    /** JSON tells the last snapshot as it is. */
+    /** Whether JSON tells the last snapshot as it is. */
     isPlain: () => isPlain,
 
-    /** Something was done in the page. Answers what the next snapshot has at least. */
+    /** Notes that something was done in the page. Answers what the next snapshot has at least. */
     step,
 
     context: () => context,

@@ -1,13 +1,16 @@
 // What has changed in the page since it was captured last, as far as the browser tells of it.
 import { ACTION_KEY } from './identity.ts';
 
-/** More than there is between two captures. While nobody looks, what has changed must not pile up. */
+/** How many changes are noted: more than there are between two captures. While nobody looks, they must not pile up. */
 const MARKED_MAX = 5000;
 
-/** Of an element: it with all that is in it, itself and the list of its children, or only something further down. */
+/**
+ * How much of an element has changed: it with all that is in it, itself and the list of its children, or only something
+ * further down.
+ */
 export type Extent = 'all' | 'own' | 'inside';
 
-/** `onChange` hears of each batch that the browser tells. */
+/** Follows what changes in the page. `onChange` hears of each batch that the browser tells. */
 export function followChanges(onChange: () => void) {
   const marked: Record<Extent, Set<Element>> = { all: new Set(), own: new Set(), inside: new Set() };
   let isFull = true;
@@ -68,7 +71,7 @@ export function followChanges(onChange: () => void) {
       return marked.inside.has(element) ? 'inside' : undefined;
     },
 
-    /** Everything up to now is captured, or else all of the page has to be captured next. */
+    /** Begins anew: everything up to now is captured, or else all of the page has to be captured next. */
     settle(isCaptured: boolean): void {
       isFull = !isCaptured;
       forget();

@@ -38,7 +38,7 @@ const UNSAFE_VALUE = /url|expression|var\(|@/i;
 
 const GONE_MAX = 100;
 
-/** A long text stands in portions, of which the page lays out only those in view. */
+/** The class of the portions in which a long text stands. The page lays out only those in view. */
 const PORTION = 'kb-portion';
 
 function copyLooks(from: HTMLElement, to: HTMLElement): void {
@@ -57,7 +57,7 @@ function copyLooks(from: HTMLElement, to: HTMLElement): void {
 }
 
 export function createEditorContent(identity: Identity) {
-  /** By their ids: what the user has taken out of a field may come back there, by his undo or by a paste. */
+  /** What the user has taken out of a field, by its id. It may come back there, by his undo or by a paste. */
   const gone = new Map<string, { element: Element; editor: Element }>();
 
   /** Puts the cleaned content in the place of the field's own. */

@@ -17,7 +17,7 @@ type Input = Pick<WebCommand, 'node' | 'event' | 'data'> & { context?: string };
 /** The answer to an input. */
 export interface Dispatched {
   dispatched?: true;
-  /** It came too late to do anything. */
+  /** Set when the input came too late to do anything. */
   released?: true;
   revision: number;
   editorVersion?: number | null;
@@ -37,7 +37,7 @@ const HELD_EVENT = /^(mouse|pointer)(move|up|cancel)$/;
 const SILENT_EVENT = /^(pointerdown|mousedown|focus(in|out)|drag(enter|over|leave|end))$/;
 const DRAG_EVENTS = ['dragover', 'dragenter', 'dragleave', 'drop'];
 
-/** The release of a key, and nothing else. */
+/** Whether the input is the release of a key, and nothing else. */
 function isRelease({ event, data }: Input): boolean {
   const { key, code, ...flags } = data;
   const isName = (value: unknown) => typeof value === 'string' && value.length >= 1 && value.length <= 64;
@@ -52,16 +52,16 @@ function isRelease({ event, data }: Input): boolean {
 }
 
 /**
- * Where these find nothing any more, the user need not know: the click, the drop or the key that follows is refused by
- * itself, and the second half of a double click is for what the first one hit.
+ * Whether the input may find nothing any more without a word to the user: the click, the drop or the key that follows
+ * is refused by itself, and the second half of a double click is for what the first one hit.
  */
 function isPointless(input: Input): boolean {
   return isRelease(input) || SILENT_EVENT.test(input.event) || Number(input.data.detail) > 1;
 }
 
 /**
- * What no user could get at here. His words stay where he typed them, also behind another view, and a message that he has
- * sent leaves from there. It comes without a context, as they do.
+ * Whether no user could get at the element here. His words stay where he typed them, also behind another view, and a
+ * message that he has sent leaves from there. It comes without a context, as they do.
  */
 function isOutOfReach(element: Element, { event, context }: Input): boolean {
   if (event === 'scroll') return false;
@@ -96,7 +96,7 @@ function moveFocus(element: Element, event: 'focusin' | 'focusout'): void {
   if (!isTold) tellFocus(element, event);
 }
 
-/** As after a real press: on what can have it, or away from where it was. */
+/** Moves the focus as a real press does: to what can have it, or away from where it was. */
 function focusPressed(element: Element): void {
   const next = element.closest<HTMLElement>(FOCUSABLE);
   const now = document.activeElement;
@@ -116,13 +116,18 @@ export function createDispatch({ identity, editors, capture, gestures, typing }:
   const replaceContent = createEditorContent(identity);
   /** The view in which the press under way began. What it has changed itself, by closing a menu, does not end it. */
   let pressedIn: string | undefined;
-  /** Until its click. */
+  /** The element that was pressed, until its click. */
   let pressed: Element | undefined;
 
-  /** A key for the page as a whole is for what has the focus by now, which the user's browser may not show yet. */
+  /**
+   * Whether a key is for what has the focus by now. One for the page as a whole is: the user's browser may not show yet
+   * where that is.
+   */
   const isForFocus = ({ node, event }: Input) => KEY_EVENT.test(event) && identity.nodeOf(node) === document.body;
 
-  /** He has opened a field by a key, say, and types on at once. */
+  /**
+   * Whether a key is a letter that was typed ahead: the user has opened a field by a key, say, and types on at once.
+   */
   function isTypedAhead(input: Input): boolean {
     const { key, ctrlKey, metaKey } = input.data;
     const isSign = input.event === 'keydown' && String(key).length === 1 && !ctrlKey && !metaKey;
@@ -133,7 +138,7 @@ export function createDispatch({ identity, editors, capture, gestures, typing }:
     const { node, event, context } = input;
     if (!PAGE_EVENTS.includes(event)) throw new Error('invalid event');
     const isOfPress = context === pressedIn && PRESS_EVENT.test(event);
-    // Text goes where it was typed, whatever has opened over it, so it comes without one.
+    // Text goes where it was typed, whatever has opened over it, so it comes without a context.
     const isLate = context && context !== capture.context() && !isOfPress;
     if (isLate && !isTypedAhead(input)) throw new Error('stale context');
     const found = identity.nodeOf(node);
@@ -142,7 +147,7 @@ export function createDispatch({ identity, editors, capture, gestures, typing }:
     return isForFocus(input) ? (document.activeElement ?? found) : found;
   }
 
-  /** Where the input acts; nowhere when it has become pointless. */
+  /** The element on which the input acts; none when it has become pointless. */
   function reach(input: Input): Element | undefined {
     try {
       const element = target(input);
@@ -189,7 +194,10 @@ export function createDispatch({ identity, editors, capture, gestures, typing }:
     }
   }
 
-  /** Lists and columns are of different heights here and there, so what counts is the place in the element. */
+  /**
+   * Where an input is in this page. Lists and columns are of different heights here and there, so what counts is the
+   * place in the element.
+   */
   function placeOf(element: Element, { clientX, clientY, offsetX, offsetY }: Data): Place | undefined {
     if (typeof clientX !== 'number' || typeof clientY !== 'number') return undefined;
     if (typeof offsetX !== 'number' || typeof offsetY !== 'number') {
@@ -200,7 +208,7 @@ export function createDispatch({ identity, editors, capture, gestures, typing }:
     return { clientX: left + offsetX, clientY: top + offsetY };
   }
 
-  /** What a browser does by itself for a real key. */
+  /** Does what a browser does by itself for a real key. */
   function activate(input: Input, element: Element): void {
     const { event, data } = input;
     if (isTypedAhead(input)) document.execCommand('insertText', false, String(data.key));
@@ -217,7 +225,7 @@ export function createDispatch({ identity, editors, capture, gestures, typing }:
   function release(input: Input): Dispatched {
     const { key, code } = input.data;
     end(input, false);
-    // The press before it may have had no click, and must not speak for this one.
+    // The press before this one may have had no click, and must not speak for it.
     if (input.event === 'pointerdown') pressedIn = undefined;
     const isModifier = isRelease(input) && MODIFIER_CODE.exec(String(code))?.[1] === key;
     // The page hides its zoom badge then, wherever the key goes up.
@@ -237,7 +245,10 @@ export function createDispatch({ identity, editors, capture, gestures, typing }:
     pressed = element;
   }
 
-  /** Of some clicks a browser tells nothing else. The page counts on the press: it ends a drag for good, for one. */
+  /**
+   * Tells a press before a click that came without one, as some do. The page counts on it: it ends a drag for good, for
+   * one.
+   */
   function pressFirst({ event, data }: Input, element: Element, place: Place | undefined): void {
     const isPressed = pressed !== undefined && element.contains(pressed);
     if (event !== 'click' || Number(data.detail ?? 0) === 0 || isPressed) return;
@@ -287,7 +298,7 @@ export function createDispatch({ identity, editors, capture, gestures, typing }:
       };
     },
 
-    /** That an uploaded file is for. */
+    /** The field that an uploaded file is for. */
     fileField(place: { node: string; context: string }): Element {
       const element = target({ ...place, event: 'paste', data: {} });
       if (!element.matches(TAKES_FILES)) throw new Error('target does not accept files');

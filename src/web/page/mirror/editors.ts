@@ -1,9 +1,12 @@
 // Each rich field counts the contents that were seen in it, so that an edit made on an older one is refused.
 
-/** As a browser writes it. Within quotes, a sign ends nothing. */
+/** A picture as a browser writes it. Within quotes, a sign ends nothing. */
 const PICTURE = /<img(?:"[^"]*"|[^">])*>/g;
 
-/** The page reads a picture's file only after it has put the picture there, and marks the selected one: no new content. */
+/**
+ * A rich field's content, with pictures by their addresses alone. The page reads a picture's file only after it has put
+ * the picture there, and marks the selected one: that is no new content.
+ */
 function contentOf(editor: HTMLElement): string {
   const pictures = editor.querySelectorAll('img');
   let at = 0;
@@ -16,7 +19,7 @@ function contentOf(editor: HTMLElement): string {
 export function createEditors() {
   const seen = new WeakMap<Element, { content: string; version: number }>();
   return {
-    /** Null where nothing can be typed. */
+    /** The version of a rich field's content; null where nothing can be typed. */
     versionOf(element: Element): number | null {
       if (!(element instanceof HTMLElement) || !element.isContentEditable) return null;
       const content = contentOf(element);

@@ -1,7 +1,9 @@
 // The entry of mirror.js.
 import { createDomBridge } from './index.ts';
 
-/** One call: the context first, then an operation. A failure is told, not thrown, so that its words arrive alone. */
+/**
+ * Makes one call: the context first, then an operation. A failure is told, not thrown, so that its words arrive alone.
+ */
 function call(bridge: ReturnType<typeof createDomBridge>, name: string, argument: unknown, context?: string): unknown {
   try {
     if (context !== undefined) bridge.setContext(context);
@@ -14,7 +16,7 @@ function call(bridge: ReturnType<typeof createDomBridge>, name: string, argument
 
 const bridge = createDomBridge();
 
-/** As JSON, which is the quickest way out, unless that would lose something. */
+/** An answer as JSON, which is the quickest way out, unless that would lose something. */
 const asText = (answer: unknown) => (bridge.isPlain() ? JSON.stringify(answer) : answer);
 
 Object.assign(globalThis, {

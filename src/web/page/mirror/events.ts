@@ -10,7 +10,7 @@ export interface Place {
 
 type Input = Pick<WebCommand, 'event' | 'data'>;
 
-/** `transfer`: what the drag under way carries. */
+/** Makes the event. `transfer`: what the drag under way carries. */
 export function eventOf({ event, data }: Input, place?: Place, transfer?: DataTransfer): Event {
   const { clipboardText = '', composition = '', ...fields } = data;
   const init = { ...SHARED, ...fields, ...place, view: window };
@@ -28,7 +28,7 @@ export function eventOf({ event, data }: Input, place?: Place, transfer?: DataTr
   return new Event(event, SHARED);
 }
 
-/** For a focus that moves where the browser tells nobody. */
+/** Tells of a focus that moves where the browser tells nobody. */
 export function tellFocus(element: Element, event: 'focusin' | 'focusout'): void {
   element.dispatchEvent(new FocusEvent(event === 'focusin' ? 'focus' : 'blur', { composed: true }));
   element.dispatchEvent(new FocusEvent(event, { bubbles: true, composed: true }));

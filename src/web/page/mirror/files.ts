@@ -11,7 +11,7 @@ export interface FilePlace {
 }
 
 export function createFiles(identity: Identity, fieldAt: (place: FilePlace) => Element) {
-  /** By their ids, also while their chats are put aside. */
+  /** The fields by their ids, also while their chats are put aside. */
   const awaited = new Map<string, { field: Element; binding: string }>();
   /** The field that a file goes into now, and what had the focus before. */
   let taking: { field: Element; focused: Element | null } | undefined;
@@ -21,7 +21,7 @@ export function createFiles(identity: Identity, fieldAt: (place: FilePlace) => E
     const known = context ? undefined : awaited.get(node);
     const field = known?.field ?? fieldAt(place);
     const binding = identity.bindingOf(field);
-    // Its panel shows another chat by now.
+    // The field's panel shows another chat by now.
     if (known && known.binding !== binding) throw new Error('stale action');
     // The page takes files back from a text that nobody sees.
     if (field.matches('[contenteditable]') && !field.checkVisibility()) throw new Error('stale node');
@@ -50,7 +50,9 @@ export function createFiles(identity: Identity, fieldAt: (place: FilePlace) => E
       return { ready: true };
     },
 
-    /** The page has taken the file, and its caret with it. Whether the user was elsewhere, and has the focus back. */
+    /**
+     * Gives the focus back, once the page has taken the file and its caret with it. True when the user was elsewhere.
+     */
     giveFocusBack(): boolean {
       const { field, focused } = taking ?? {};
       taking = undefined;
@@ -60,7 +62,7 @@ export function createFiles(identity: Identity, fieldAt: (place: FilePlace) => E
       return true;
     },
 
-    /** The user goes on, whatever has become of the last file. */
+    /** Forgets where the focus was: the user goes on, whatever has become of the last file. */
     forgetFocus(): void {
       taking = undefined;
     },

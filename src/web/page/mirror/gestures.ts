@@ -30,7 +30,7 @@ export function createGestures() {
   return {
     cancel,
 
-    /** The page has turned to something else. A press alone may have done that itself, by closing a menu. */
+    /** Ends what the page has turned away from. A press alone may have had it do that, by closing a menu. */
     leave(): void {
       if (drag || press?.hasMoved) cancel();
     },

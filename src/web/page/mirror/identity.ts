@@ -1,21 +1,21 @@
 // Each node of the page goes by an id of its own, which no other ever gets. A control whose action changes, such as a
 // send button that now stops, is another one from then on: a press that was meant for the old one finds nothing.
 
-/** The page writes what a control does now into this attribute. */
+/** The attribute into which the page writes what a control does now. */
 export const ACTION_KEY = 'data-zuv-action-key';
 
 interface Name {
   id: string;
-  /** Under which action it got this id. */
+  /** The action under which it got this id. */
   binding: string;
 }
 
 export function createIdentity() {
   const nodes = new Map<string, Node>();
   const names = new WeakMap<Node, Name>();
-  /** These keep their ids while they are out of the page. */
+  /** Nodes that keep their ids while they are out of the page. */
   const awaited = new WeakSet<Node>();
-  /** Of nodes that have got another id since. */
+  /** The ids of nodes that have got another one since. */
   let abandoned: string[] = [];
   let serial = 0;
 
@@ -30,7 +30,7 @@ export function createIdentity() {
     return name && nodes.get(name.id) === node ? name : undefined;
   };
 
-  /** The node is about to come back into the page, as the same that it was. */
+  /** Gives a node its id back: it is about to come back into the page, as the same that it was. */
   function revive(node: Node): void {
     const name = names.get(node);
     if (name) nodes.set(name.id, node);
@@ -39,7 +39,7 @@ export function createIdentity() {
   return {
     bindingOf,
 
-    /** That of `binding`, which a caller that walks down the page has at hand. */
+    /** The id of a node. `binding` is what it belongs to, which a caller that walks down the page has at hand. */
     idOf(node: Node, binding = bindingOf(node)): string {
       if (awaited.has(node)) revive(node);
       const name = nameOf(node);
@@ -56,7 +56,7 @@ export function createIdentity() {
 
     revive,
 
-    /** Something is on its way to the node, which may be out of the page meanwhile. */
+    /** Lets a node keep its id: something is on its way to it, and it may be out of the page meanwhile. */
     expect: (node: Node) => void awaited.add(node),
 
     nodeOf: (id: string): Node | undefined => nodes.get(id),

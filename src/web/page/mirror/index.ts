@@ -26,7 +26,10 @@ export function createDomBridge() {
 
   return {
     snapshot: (request: CaptureRequest) => capture.snapshot(request),
-    /** Also tells what has become of the text that the user typed last, once the page has done with his key or click. */
+    /**
+     * Tells the revision, and what has become of the text that the user typed last, once the page has done with his key
+     * or click.
+     */
     mark() {
       if (giveFocusBack()) capture.step();
       return { revision: capture.mark(), edited: edited() };

@@ -7,11 +7,11 @@ const AT_ONCE = 4 * 2 ** 20;
 
 const PICTURE = /^data:image\/(png|jpeg|webp|gif);base64,[A-Za-z\d+/=]+$/;
 
-/** The page's own note of the file that a picture is shown from. */
+/** The attribute in which the page notes the file that a picture is shown from. */
 const FILE = 'data-zuv-src';
 
 export function createPictures() {
-  /** In the order in which they came. */
+  /** The pictures by their tokens, in the order in which they came. */
   const byToken = new Map<string, string>();
   const byAddress = new Map<string, string>();
   /** The tokens that each element shows. */
@@ -44,7 +44,7 @@ export function createPictures() {
   }
 
   return {
-    /** The element's attributes with tokens in the place of large pictures. */
+    /** Puts tokens in the place of large pictures among an element's attributes. */
     withTokens(element: Element, attrs: Record<string, string>): void {
       const tokens: string[] = [];
       for (const name of ['src', 'poster']) {
@@ -59,7 +59,7 @@ export function createPictures() {
       else shown.delete(element);
     },
 
-    /** Of all pictures that the page shows, those that the server lacks: as many as it takes at once. */
+    /** The pictures that the page shows and the server lacks: as many as it takes at once. */
     missing(have: ReadonlySet<unknown>): Record<string, string> {
       for (const element of shown.keys()) if (!element.isConnected) shown.delete(element);
       const missing: Record<string, string> = {};

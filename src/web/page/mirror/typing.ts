@@ -10,10 +10,10 @@ const isTextField = (element: unknown): element is TextField =>
 export function followTyping() {
   /** What stood in each field before the user began to change it. */
   const before = new WeakMap<TextField, string>();
-  /** Typed last. A key or a click may send it away. */
+  /** The text that was typed last. A key or a click may send it away. */
   let last: { field: TextField; text: string } | undefined;
 
-  /** The user has done with the field. */
+  /** Tells the page of a changed text: the user has done with the field. */
   function settle(field: unknown): void {
     if (!isTextField(field)) return;
     const text = before.get(field);
@@ -21,7 +21,7 @@ export function followTyping() {
     if (text !== undefined && text !== field.value) field.dispatchEvent(new Event('change', { bubbles: true }));
   }
 
-  // On its way down, so that it comes before what the page does about it.
+  // The event is heard on its way down, so that this comes before what the page does about it.
   document.addEventListener('blur', ({ target }) => settle(target), true);
 
   return {
@@ -34,7 +34,7 @@ export function followTyping() {
       last = isTextField(field) ? { field, text: field.value } : undefined;
     },
 
-    /** The page tells of the change itself. */
+    /** Forgets what stood in the field: the page tells of the change itself. */
     forget: (field: Element): void => void before.delete(field as TextField),
 
     /** What the page has made of the text that was typed last. Of a password, at most that it is gone. */
