@@ -15,7 +15,7 @@ export interface Kinds {
   reconcile: { ids: unknown[] };
   own: { id: string; ch: OwnChannel; args: unknown[] };
   call: { id: string; ch: string; args: unknown[] };
-  order: { ch: string; args: unknown[]; sid?: unknown };
+  send: { ch: string; args: unknown[]; sid?: unknown };
   refused: { id: string; ch?: unknown };
 }
 
@@ -35,7 +35,7 @@ const KINDS: [Kind, fits: (frame: Fields) => boolean][] = [
   ['own', (frame) => isCall(frame) && isOneOf(OWN_CALLS, frame.ch)],
   ['call', (frame) => isCall(frame) && isOneOf(INVOKE, frame.ch)],
   [
-    'order',
+    'send',
     ({ t, ch, args }) => t === 'send' && Array.isArray(args) && isText(ch) && (SEND.has(ch) || DECISION.test(ch)),
   ],
   ['refused', ({ t, id }) => t === 'invoke' && isText(id)],

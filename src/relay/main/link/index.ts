@@ -15,7 +15,7 @@ import { type Kinds, serveFrame } from './frames.ts';
 import { type HeldSecrets, openHeld } from './held.ts';
 import { createOwnCalls, type OwnWork } from './own-calls.ts';
 import type { RelayPage } from './page.ts';
-import { createAsks, createSeenCalls } from './seen-calls.ts';
+import { createAsks, createSends } from './sends.ts';
 import { watchEngine } from './watch.ts';
 
 export { type RelayPage, register } from './page.ts';
@@ -84,7 +84,7 @@ export async function startEngineRelay(
   const held = await openHeld(context, ports.secrets);
   /** The calls whose held answers are on their way to the web server. */
   const due = new Set<string>();
-  const seenCalls = createSeenCalls();
+  const sends = createSends();
   const asks = createAsks(clock);
   let hasToldStranger = false;
 
@@ -179,9 +179,9 @@ export async function startEngineRelay(
     page.send({ t: 'invoke', id });
   }
 
-  function order({ ch, args, sid }: Kinds['order']): void {
+  function send({ ch, args, sid }: Kinds['send']): void {
     const known = typeof sid === 'string' ? sid : undefined;
-    const state = known === undefined ? 'new' : seenCalls.arrive(known);
+    const state = known === undefined ? 'new' : sends.arrive(known);
     const question = DECISION.exec(ch)?.[1];
     if (state === 'under way') return;
     // A question from before a restart has nobody left who waits.
@@ -193,7 +193,7 @@ export async function startEngineRelay(
   }
 
   function confirm(sid: string): void {
-    seenCalls.done(sid);
+    sends.done(sid);
     writeFrame({ t: 'sack', sid });
   }
 
@@ -213,7 +213,7 @@ export async function startEngineRelay(
         if (!repeat(frame.id)) own.run(frame);
       },
       call,
-      order,
+      send,
       refused: ({ id, ch }) =>
         refuse(id, `canal no permitido en el motor: ${typeof ch === 'string' ? ch : JSON.stringify(ch)}`),
     });
@@ -247,7 +247,7 @@ export async function startEngineRelay(
       }
     },
     begunAnew() {
-      seenCalls.forgetUnderWay();
+      sends.forgetUnderWay();
       // The end of a page answers its questions with no.
       asks.clear();
       for (const id of calls.ids()) page.send({ t: 'invoke', id });

@@ -23,7 +23,7 @@ import { createLocalWindow, type LocalWindow } from './window.ts';
 
 export type { ServerKey } from './key.ts';
 
-const KEPT_MAX = 4 * MiB;
+const LOG_MAX = 4 * MiB;
 
 /** Adds to the file whatever it is given. The file is looked at only once, before the first text. */
 function createServerLog(fs: FileSystem, file: string): (text: string) => void {
@@ -31,7 +31,7 @@ function createServerLog(fs: FileSystem, file: string): (text: string) => void {
 
   function open(): number {
     attempt(() => {
-      if ((statusOf(fs, file)?.size ?? 0) > KEPT_MAX) fs.renameSync(file, `${file}.1`);
+      if ((statusOf(fs, file)?.size ?? 0) > LOG_MAX) fs.renameSync(file, `${file}.1`);
     });
     return fs.openSync(file, 'a', PRIVATE);
   }

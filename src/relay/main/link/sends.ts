@@ -1,19 +1,20 @@
-// Calls that must act once however often they come, and the questions that running turns have asked the user.
+// What the web server sends without waiting for an answer, such as a stop: it acts once however often it comes. Also the
+// questions of running turns, which such a send answers.
 import type { Clock } from '../../../base/clock.ts';
 import { HOUR } from '../../../base/durations.ts';
 
 const SEEN_MAX = 20_000;
 const ASK_MAX_AGE = 6 * HOUR;
 
-export interface SeenCalls {
-  /** What became of a call with this id. From now on a new one counts as under way. */
+export interface Sends {
+  /** What became of the send with this id. From now on a new one counts as under way. */
   arrive(sid: string): 'new' | 'under way' | 'done';
   done(sid: string): void;
-  /** Those under way are lost, and act when they come again. */
+  /** Forgets those under way: they are lost, and act when they come again. */
   forgetUnderWay(): void;
 }
 
-export function createSeenCalls(): SeenCalls {
+export function createSends(): Sends {
   const sendsSeen = new Set<string>();
   const sendsInFlight = new Set<string>();
   return {
@@ -37,11 +38,11 @@ export function createSeenCalls(): SeenCalls {
 
 export interface Asks {
   add(id: string, text: string): void;
-  /** It was answered or taken back. False when it is not open. */
+  /** Ends a question that was answered or taken back. False when it is not open. */
   close(id: string): boolean;
-  /** No turn is left that could wait for an answer. */
+  /** Ends all of them: no turn is left that could wait for an answer. */
   clear(): void;
-  /** For a web server that has just come in. While no turn waits, the oldest are dropped. */
+  /** All open questions, for a web server that has just come in. While no turn waits, the oldest are dropped. */
   open(isAwaited: boolean): string[];
 }
 
