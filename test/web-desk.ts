@@ -29,7 +29,10 @@ export function openDesk({ services, profile, shell, world }: ReturnType<typeof 
     cancel: vi.fn<AuthBroker['cancel']>(async () => {}),
     close: vi.fn(),
   } satisfies AuthBroker;
-  const backups = { prepare: vi.fn<Backups['prepare']>(async () => randomToken()) } satisfies Pick<Backups, 'prepare'>;
+  const backups = {
+    prepare: vi.fn<Backups['prepare']>(async () => randomToken()),
+    has: vi.fn<Backups['has']>(() => true),
+  } satisfies Pick<Backups, 'prepare' | 'has'>;
   const said: string[] = [];
   const desk = createDesk({
     services,

@@ -72,6 +72,8 @@ export interface Backups {
    * behind the input in hand: no input may wait for it.
    */
   prepare(): Promise<string>;
+  /** Whether a backup can still be fetched. The next one takes its room, even if that fails. */
+  has(id: string): boolean;
   /** Opens a backup. Nothing for one that nobody has fetched within the hour. */
   open(id: string): ReadyBackup | undefined;
   /** Ends a backup in the making, with the server. */

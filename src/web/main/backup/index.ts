@@ -112,6 +112,8 @@ export function createBackups(
       }
     },
 
+    has: (id) => exported.has(id),
+
     open(id) {
       const entry = exported.get(id);
       const fd = entry && attempt(() => fs.openSync(join(folder, id, ARCHIVE), 'r'));

@@ -211,6 +211,8 @@ describe('the menu', () => {
     await vi.waitFor(() =>
       expect(desk.state().links.map((link) => 'url' in link && link.url)).toEqual(['/backup/next']),
     );
+    backups.has.mockImplementation((id) => id !== 'next');
+    expect(desk.state().links).toEqual([]);
   });
 });
 

@@ -20,7 +20,7 @@ interface DeskParts extends FolderParts {
   profile: string;
   menu(): MenuItem[];
   auth: AuthBroker;
-  backups: Pick<Backups, 'prepare'>;
+  backups: Pick<Backups, 'prepare' | 'has'>;
   /** Shows the user a sentence. */
   show(sentence: string): void;
 }
@@ -32,7 +32,7 @@ export function createDesk(parts: DeskParts) {
   const { services, profile, menu, auth, backups, show, resourceFor } = parts;
   const { fs, clock } = services;
   const folders = createFolders(parts);
-  const offers = createOffers(clock);
+  const offers = createOffers(clock, backups);
   // The file tells whoever looks at the server alone what that waits for.
   const questions = createQuestions(services, folders, (dialog) =>
     writeCache(fs, join(profile, 'web', 'pending-dialog.json'), dialog),

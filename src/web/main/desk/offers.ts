@@ -2,15 +2,18 @@ import type { Clock } from '../../../base/clock.ts';
 import { HOUR } from '../../../base/durations.ts';
 import type { LinkEntry, Offer } from '../../records.ts';
 import { randomToken } from '../gateway/sessions.ts';
+import type { Backups } from '../ports.ts';
 
 const MOST = 100;
 
 /** Keeps what the application opens or copies, until a browser has done it. */
-export function createOffers({ now }: Pick<Clock, 'now'>) {
+export function createOffers({ now }: Pick<Clock, 'now'>, backups: Pick<Backups, 'has'>) {
   let entries: LinkEntry[] = [];
 
+  const isThere = (entry: LinkEntry) => !('isBackup' in entry) || backups.has(entry.url.slice('/backup/'.length));
+
   function trim(): LinkEntry[] {
-    entries = entries.filter(({ at }) => now() - at < HOUR).slice(-MOST);
+    entries = entries.filter((entry) => now() - entry.at < HOUR && isThere(entry)).slice(-MOST);
     return entries;
   }
 
