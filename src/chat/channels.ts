@@ -25,7 +25,7 @@ declare module '../bridge/channels.ts' {
     'attach:save'(file: { name: string; data: Uint8Array }): Answer<Attachment>;
     /** Answers the file's own name and the path of its copy; the error of a folder is "IS_FOLDER". */
     'attach:from-path'(path: string): Answer<Attachment>;
-    /** Only for an image inside the attachments folder. */
+    /** Answers the picture itself, for an image inside the attachments folder alone. */
     'attach:dataurl'(path: string): { ok: true; url: string } | { ok: false; tooBig?: true };
     /** `skipped`: the path is no copy inside the attachments folder. */
     'attach:delete'(path: string): Answer<unknown, { skipped?: undefined }> | { ok: false; skipped: true };

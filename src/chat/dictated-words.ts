@@ -1,6 +1,6 @@
 const wordsOf = (text: string) => [...text.matchAll(/\S+/g)];
 
-/** A recogniser settles capitals, accents and punctuation only as the sentence goes on. */
+/** The word without capitals, accents and punctuation, which a recogniser settles only as the sentence goes on. */
 const soundOf = (word: string) =>
   word
     .normalize('NFD')

@@ -33,7 +33,7 @@ export function collapseReviewBlock(text: string): string {
   return `${head}\n\n> ${split[1]}: ${_trimWords(verdict, VERDICT_WORDS)}`;
 }
 
-/** Their signs stand for icons, and are no words of the reply. */
+/** The buttons in a reply's markup. Their signs stand for icons, and are no words of the reply. */
 const CONTROL = /<(button|span) class="(?:code-copy|file-reveal)\b[^>]*>[^<]*<\/\1>/g;
 const TAG = /<[^>]*>/;
 
@@ -46,7 +46,7 @@ const BULLET = /^(\s*)[-*+](?=\s)/;
 
 const LINK = /<a href="([^"]*)"(?: class="file-link" data-path="([^"]*)")?[^>]*>(.*?)<\/a>/g;
 
-/** Where it leads, unless its words say so: nobody can follow a link that is only text. */
+/** Adds where a link leads, unless its words say so: nobody can follow one that is only text. */
 const withTarget = (link: string, address: string, path: string | undefined, words: string) => {
   const target = path ?? address;
   return target.startsWith(words) || target.endsWith(words) ? link : `${link} (${target})`;

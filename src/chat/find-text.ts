@@ -1,7 +1,7 @@
 // What a search matches.
 import { literally } from '../base/prose.ts';
 
-/** A pattern of any length could not be compiled. */
+/** The longest query. A pattern of any length could not be compiled. */
 export const QUERY_MAX = 1000;
 
 export const NO_MATCHES = 'No matches';

@@ -15,7 +15,7 @@ const TYPES = new Map(
   }),
 );
 
-/** By the name's extension; nothing for a file that is no image. */
+/** The media type, by the name's extension; nothing for a file that is no image. */
 export function imageTypeOf(name: string): string | undefined {
   const dot = name.lastIndexOf('.');
   return dot < 0 ? undefined : TYPES.get(name.slice(dot + 1).toLowerCase());

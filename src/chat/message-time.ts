@@ -1,7 +1,7 @@
 import { attempt } from '../base/answer.ts';
 import { DAY } from '../base/durations.ts';
 
-/** Making a formatter costs as much as a hundred uses of it, so each is made once, when it is first needed. */
+/** Formats dates. Making a formatter costs as much as a hundred uses of it, so each is made once, at its first use. */
 function formatter(locale: string | undefined, options: Intl.DateTimeFormatOptions): (date: Date) => string {
   let made: Intl.DateTimeFormat | undefined;
   return (date) => {
@@ -32,7 +32,7 @@ function labelOf(date: Date, now: number): string {
   return `${thisYear ? dayOf(date) : dayAndYearOf(date)}, ${hourOf(date)}`;
 }
 
-/** As short as the time's age allows; empty when it makes no valid date. */
+/** A message's time, as short as its age allows; empty when it makes no valid date. */
 export function fmtMsgTs(ts: number, now: number): string {
   return attempt(() => labelOf(new Date(ts), now)) ?? '';
 }

@@ -1,4 +1,4 @@
 export const waits = {
-  /** For the system to find and click its dictation item. */
+  /** How long the system may take to find and click its dictation item. */
   systemDictation: 8_000,
 };

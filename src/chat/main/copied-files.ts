@@ -22,7 +22,7 @@ const MAC_FLAVOURS: Flavour[] = [
 ];
 const COMMON_FLAVOUR: Flavour = ['text/uri-list', inAddressList];
 
-/** The first flavour that names any path decides. Each one read is a trip to the window, made for every paste. */
+/** The copied paths, from the first flavour that names any. Each one read is a trip to the window, at every paste. */
 async function namedPaths({ shell, services }: MainContext): Promise<string[]> {
   for (const [name, pathsIn] of [...(services.platform === 'darwin' ? MAC_FLAVOURS : []), COMMON_FLAVOUR]) {
     const text = (await attemptAsync(() => shell.clipboard.readFlavour(name))) ?? '';

@@ -10,9 +10,9 @@ import { dataRoot, rootIsThere } from '../../workspaces/main/index.ts';
 import { localPathOf } from '../markdown/index.ts';
 
 const NAME_MAX = 80;
-/** The web server in front of an engine reaches the copies that it knows by name, and cannot list the rest. */
+/** The folder's mode behind a web server, which reaches the copies that it knows by name and cannot list the rest. */
 export const PASSABLE = 0o711;
-/** No copy's name begins so: it begins with the time. */
+/** How the name of an unfinished copy begins. No other does: those begin with the time. */
 const DRAFT = '.partial-';
 
 export interface Copies {
@@ -22,7 +22,7 @@ export interface Copies {
   ownedPath(path: string): Promise<string>;
 }
 
-/** The end is kept, for the extension. */
+/** The name in letters that every file system takes. Its end is kept, for the extension. */
 export const safeName = (name: string) => name.replace(/[^\w.-]+/g, '_').slice(-NAME_MAX) || 'file';
 
 export function openCopies({ services, profile, modes }: MainContext): Copies {

@@ -2,7 +2,7 @@
 import { MiB } from '../../base/sizes.ts';
 import type { DictationEvent } from '../channels.ts';
 
-/** Characters. Hours of speech, and all that a line without an end can cost. */
+/** The most characters of a line: hours of speech, and all that a line without an end can cost. */
 export const LINE_MAX = MiB;
 
 function eventOf(line: string): DictationEvent | undefined {

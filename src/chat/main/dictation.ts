@@ -17,7 +17,7 @@ export function registerDictation(context: MainContext, ports: DictationPorts): 
   const { fs, clock, folders, platform } = context.services;
   // Beside the built application, where no build touches it: the resources of a package, or the top of a checkout.
   const program = join(dirname(folders.application), PROGRAM);
-  /** A window's listeners cannot be removed, so each window gets one set. */
+  /** The windows that are listened to. Listeners cannot be removed, so each window gets one set. */
   const watched = new WeakSet<ShellWindow>();
   let current: ChildProcess | undefined;
   let lastError = '';
@@ -29,7 +29,7 @@ export function registerDictation(context: MainContext, ports: DictationPorts): 
     return { ok: true };
   }
 
-  /** The next page knows of no dictation, so nobody would ever switch the microphone off. */
+  /** Stops the program with its page: the next one knows of no dictation, so the microphone would stay on. */
   function stopWithPage(window: ShellWindow | undefined): void {
     if (!window || watched.has(window)) return;
     watched.add(window);
@@ -48,7 +48,7 @@ export function registerDictation(context: MainContext, ports: DictationPorts): 
     child.on('close', () => tell({ type: 'stopped' }));
   }
 
-  /** Waits for nothing, so that a stop which the page sends right after it finds the program. */
+  /** Starts the program. It waits for nothing, so that a stop which the page sends right after it finds the program. */
   function start(): Answer {
     if (!fs.existsSync(program)) return { ok: false, error: 'helper missing' };
     stop();
@@ -66,7 +66,7 @@ export function registerDictation(context: MainContext, ports: DictationPorts): 
     }
   }
 
-  /** The page asks for the system's dictation after the program failed. Where there is none, that failure is the news. */
+  /** Why there is no dictation. The page asks for the system's own only after the program failed. */
   function whyNoDictation(): Answer {
     if (!fs.existsSync(program)) return { ok: false, error: `Para dictar hace falta instalar el programa ${PROGRAM}.` };
     return { ok: false, error: `No se pudo iniciar el dictado${lastError ? `: ${lastError.slice(0, 140)}` : '.'}` };

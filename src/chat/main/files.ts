@@ -4,12 +4,12 @@ import { MiB } from '../../base/sizes.ts';
 
 const IMAGE_MAX = 64 * MiB;
 
-/** A test that fails counts as no. */
+/** Whether there is something at the path. A test that fails counts as no. */
 export async function exists(fs: FileSystem, path: string): Promise<boolean> {
   return (await attemptAsync(() => fs.promises.stat(path))) !== undefined;
 }
 
-/** The whole file, off the main loop. Rejects for one that is too big, before any of it is read. */
+/** Reads a whole image, off the main loop. Rejects for one that is too big, before any of it is read. */
 export async function readImage({ promises, constants }: FileSystem, file: string): Promise<Buffer> {
   // Without O_NONBLOCK, opening a FIFO waits for a writer for ever.
   const handle = await promises.open(file, constants.O_RDONLY | constants.O_NONBLOCK);

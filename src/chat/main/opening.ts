@@ -12,7 +12,7 @@ export interface CurrentProject {
   readonly projectDir: string | null;
 }
 
-/** More than any file system allows in one name, so a page of prose behind a path costs no more tests than a line. */
+/** How far a last name may reach: more than any file system allows, and little of a page of prose behind a path. */
 const NAME_REACH = 1024;
 
 function absolutePath(text: string, base: string, home: string): string {
@@ -20,7 +20,7 @@ function absolutePath(text: string, base: string, home: string): string {
   return isAbsolute(text) ? normalize(text) : resolve(base || home, text);
 }
 
-/** ":12:3", or as agents write it in links: "#L12C3", "#L12-L20". */
+/** The place to which a path points: ":12:3", or as agents write it in links, "#L12C3", "#L12-L20". */
 const LOCATION = /(?:(?::\d{1,9}){1,2}|#L[\dCL-]{1,30})$/;
 
 /** The path, then without the punctuation of its sentence, then without the line to which it points. */
@@ -41,7 +41,7 @@ function* readingsOf(path: string): Generator<string> {
   yield* endingsOf(shownPath(path));
 }
 
-/** A path in a chat may run on into its sentence. Answers the longest reading that exists, else the whole path. */
+/** Finds the longest reading of a path that exists, else answers it whole: in a chat, a sentence may follow it. */
 export async function resolveLocalOpenTarget({ fs, folders }: Services, value: unknown, base: string): Promise<string> {
   const text = String(value ?? '').trim();
   if (!text) throw new Error('empty local path');

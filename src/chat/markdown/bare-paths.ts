@@ -3,7 +3,7 @@ import { fileLinkHtml } from './link-markup.ts';
 import { unescapeMarkup } from './unescape.ts';
 
 const ROOT = '(?:~|/(?:Users|home|root|Applications|Volumes|Library|System|private|tmp|opt|etc|var))/';
-/** A name may hold blanks, so a path takes all that follows, up to the next path: only the disk knows where it ends. */
+/** A bare path with all that follows, up to the next one. Names may hold blanks: only the disk knows where it ends. */
 const RUTA_SUELTA = new RegExp(`(?<![^\\s(])${ROOT}.*?(?=[\\s(]${ROOT}|$)`, 'gs');
 
 /** Where a reader sees the path end: at punctuation, behind a last slash, behind the ending of a file's name. */
@@ -17,7 +17,7 @@ export function withoutTrailingPunctuation(text: string): string {
   return text.slice(0, end);
 }
 
-/** Up to a ")" whose "(" stands before the path. */
+/** The path, up to a ")" whose "(" stands before it. */
 function withinBrackets(path: string): string {
   const [inner = ''] = path.split(')', 1);
   return inner.includes('(') ? path : inner;

@@ -11,7 +11,7 @@ const ITALIC = /\*(?<![\p{L}\p{N}/*\\_-]\*)(?![\s*.,;:)])([^*]*[^*\s(/])\*(?!\*(
 
 const LINK_TARGET = /(\]\()([^()\s]+)(?=\))/g;
 
-/** No step finds its marks in there, and a browser shows them as written. */
+/** Hides the marks in a piece of code: no step finds them, and a browser shows them as written. */
 const sheltered = (code: string) => code.replace(/[*[\]]/g, (mark) => `&#${mark.charCodeAt(0)};`);
 
 /** A run of backticks ends at the next run of the same length. */

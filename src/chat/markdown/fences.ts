@@ -4,7 +4,7 @@ import { indentOf } from './lists.ts';
 
 export interface CodeBlock {
   code: string;
-  /** Without end for a block within a line of text, which stays where that line is. */
+  /** Infinite for a block within a line of text, which stays where that line is. */
   indent: number;
 }
 
@@ -21,7 +21,7 @@ const FENCE = /(?:(^[ \t]*(?:(?:[-*+]|\d{1,9}\.)[ \t]+)?)|)(`{3,})([ \t]*)/gm;
 
 /** A name such as "c++" counts whole only where it ends the line. */
 const LANGUAGE = /^[ \t]*(?:\w[\w+#.-]*(?=\r?\n)|\w*)(?:\r?\n)?/;
-/** With the indentation of the closing fence. Copied into a terminal, a last break runs the code. */
+/** The code's last breaks and the closing fence's indentation. Copied into a terminal, a last break runs the code. */
 const TRAILING_BREAKS = /(?<![\r\n])[\r\n]+[ \t]*$/;
 
 function fencesIn(text: string): Fence[] {
@@ -34,7 +34,7 @@ function fencesIn(text: string): Fence[] {
   });
 }
 
-/** As it is to be copied: without its language, and without the indentation of the list that holds it. */
+/** The code as it is to be copied: without its language, and without the indentation of the list that holds it. */
 function codeOf(fenced: string, margin = ''): string {
   // A block within one line names no language: its first word is code.
   if (!fenced.includes('\n')) return fenced.trimEnd();
@@ -64,7 +64,7 @@ function closingFinder(text: string, fences: Fence[]): (at: number) => number {
   };
 }
 
-/** A fence that nothing closes stays prose. */
+/** Cuts a text into prose and code. A fence that nothing closes stays prose. */
 export function cutFences(text: string): (string | CodeBlock)[] {
   if (!text.includes('```')) return [text];
   const fences = fencesIn(text);

@@ -1,11 +1,11 @@
-/** From here on a line belongs to the item above it. Agents indent by two to four blanks, whatever the marker. */
+/** The indentation that makes a line part of the item above it. Agents use two to four blanks, whatever the marker. */
 const INNER = 2;
 /** A browser nests elements only so far, and no reader follows further. */
 const DEEPEST = 12;
-/** Its marker is wider than a list's indentation. */
+/** The first number that is wider than a list's indentation. */
 const LONG_NUMBER = 100;
 
-/** Of a line's blanks, or of all that stands before its text. */
+/** The width of a line's blanks, or of all that stands before its text. */
 export const indentOf = (margin: string) => margin.replaceAll('\t', '    ').length;
 
 interface List {

@@ -54,7 +54,7 @@ function withoutMargin(lines: string[], first: number): string[] {
   return lines.map((line, at) => (at < first ? line : line.slice(margin)));
 }
 
-/** `place`: at top level, further text of a list's item, or the item's own first lines, which need no paragraph. */
+/** The markup of lines at top level, of a list item's further text, or of its first lines, which need no paragraph. */
 function paragraphHtml(lines: string[], place: 'top' | 'inner' | 'item'): string {
   const flush = place === 'top' ? lines : withoutMargin(lines, place === 'item' ? 1 : 0);
   return partsOf(flush)

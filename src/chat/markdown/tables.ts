@@ -3,10 +3,10 @@ import { inlineHtml } from './inline.ts';
 
 const DELIMITER = /^[\s|:-]+$/;
 
-/** Times its own length. A long cell above many short rows would fill the memory with blanks. */
+/** How many times longer a table may get. A long cell above many short rows would fill the memory with blanks. */
 const GROWTH_MAX = 40;
 
-/** Of a column; as wide as its "---". */
+/** The least width of a column, that of its "---". */
 const NARROWEST = 3;
 
 const NARROW = /^[ -\u02ff\u2010-\u2027]*$/;
@@ -27,7 +27,7 @@ export function tableLength(lines: string[], start: number): number {
   return end - start;
 }
 
-/** In characters of the chat's typeface. */
+/** The width in characters of the chat's typeface. */
 function widthOf(markup: string): number {
   const text = markup.replace(/<[^>]*>/g, '').replace(/&[^;]+;/g, '-');
   if (NARROW.test(text)) return text.length;

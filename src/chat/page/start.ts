@@ -10,7 +10,7 @@ import { outside, type Ports } from './outside.ts';
 import { startProgress } from './status/index.ts';
 import { chatView } from './view.ts';
 
-/** The first chat that opens would wait for its fonts and its calendar. */
+/** Loads what the first chat that opens would wait for: its fonts and its calendar. */
 function warmUpWhenIdle(): void {
   requestIdleCallback(() => {
     for (const face of document.fonts) face.load().catch(() => {});

@@ -6,7 +6,7 @@ import { type KeyValueStorage, readStored, writeStored } from '../../base/storag
 import { LARGE, type Pace, paceOf, UNSIZED } from './pace.ts';
 
 const STORAGE_KEY = 'pctStarts';
-/** Without news for this long, the agent may be writing its answer, and the figure may pass 95. */
+/** How long there is no news until the agent may be writing its answer, and the figure may pass 95. */
 const QUIET_MS = 90_000;
 
 interface Run extends Pace {

@@ -1,4 +1,4 @@
-/** By house: how the display names of its models are told from the others. */
+/** How the display names of each house's models are told from the others. */
 const NAMES = new Map([
   ['claude', /\b(?:opus|sonnet|haiku|fable|claude)\b/i],
   ['gemini', /\bgemini\b/i],

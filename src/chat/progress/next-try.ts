@@ -14,5 +14,5 @@ export function nextTryText(ms: number, now: number): string {
     : `reintento el ${date.toLocaleString('es-ES', DAY_AND_TIME)}`;
 }
 
-/** For how long that text holds: only whole minutes show. */
+/** How long the text of `nextTryText` holds: only whole minutes show. */
 export const nextTryHolds = (ms: number): number => (ms > MINUTE && ms % MINUTE) || MINUTE;

@@ -4,7 +4,7 @@ import { isImageName } from '../../image-names.ts';
 import type { Attachment } from '../../records.ts';
 import { openAttachment, thumbnailOf } from '../messages/index.ts';
 
-/** A chip that stays is not built again: its picture would be read again, and may be megabytes. */
+/** The chips on screen. One that stays is not built again: its picture would be read again, and may be megabytes. */
 const drawn = new WeakMap<ChatPanel, Map<Attachment, HTMLElement>>();
 
 function chipOf(panel: ChatPanel, attachment: Attachment): HTMLElement {

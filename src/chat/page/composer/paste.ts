@@ -15,12 +15,12 @@ export const pasteState = {
   lastPasteHandled: 0,
 };
 
-/** The panel may show another chat by the time that the files are copied. */
+/** The chat that a paste is for. Its panel may show another one by the time that the files are copied. */
 type Paste = Pick<ChatPanel, 'convId'> & { panel: ChatPanel };
 
 const pastesUnderWay = new Set<Paste>();
 
-/** A message that left now would go without what is being pasted. */
+/** Whether a paste is still being attached. A message that left now would go without it. */
 export const isPasting = (panel: ChatPanel) => [...pastesUnderWay].some((paste) => paste.panel === panel);
 
 export function whyNotAttached(copy: Answer<Attachment> | undefined): string {
@@ -70,7 +70,7 @@ async function copyOfFile(file: File): Promise<Answer<Attachment>> {
   return outside.api.saveAttachment(name, new Uint8Array(await file.arrayBuffer()));
 }
 
-/** Exactly one source counts: the copied files themselves, else the event's data, else a bare picture. */
+/** Attaches from one source alone: the copied files themselves, else the event's data, else a bare picture. */
 async function attachPasted(paste: Paste, files: File[]): Promise<void> {
   const { api } = outside;
   const paths = (await attemptAsync(() => api.clipFiles())) ?? [];
@@ -90,7 +90,7 @@ async function take(panel: ChatPanel, files: File[]): Promise<void> {
   await attachPasted(paste, files).finally(() => pastesUnderWay.delete(paste));
 }
 
-/** For a press of the paste key that no event followed. */
+/** Attaches what the clipboard holds, after a press of the paste key that no event followed. */
 export async function pasteWithoutEvent(panel: ChatPanel): Promise<void> {
   // Whoever pastes text where none can go means no picture that came along with it.
   if (await attemptAsync(() => outside.api.clipRead())) return;

@@ -18,7 +18,7 @@ const endedAt = new WeakMap<ChatPanel, number>();
 
 const stoppedByUser = new WeakSet<ChatPanel>();
 
-/** What the user has seen on the send button, which may have changed in this moment. */
+/** Whether the user has seen the button say "stop". It may have changed in this very moment. */
 function saysStop(panel: ChatPanel): boolean {
   const sinceEnd = outside.clock.monotonic() - (endedAt.get(panel) ?? Number.NEGATIVE_INFINITY);
   return panel.busy || sinceEnd < REACTION;

@@ -30,7 +30,7 @@ function plainAnchor(field: PlainField): Anchor {
   };
 }
 
-/** From the start of the field to the end of the selection, when that lies inside; else all of it. */
+/** The field from its start to the end of the selection. All of it when the selection lies elsewhere. */
 function upToCaret(field: HTMLElement): Range {
   const range = document.createRange();
   range.selectNodeContents(field);

@@ -2,13 +2,13 @@ import { chatInFront } from '../keys/front.ts';
 
 export type PlainField = HTMLInputElement | HTMLTextAreaElement;
 
-/** Any other input would take the words for its value, or drop the number or date that it holds. */
+/** The types of an input that takes words. Any other would drop the number or date that it holds. */
 const TEXT_INPUTS = new Set(['text', 'search', 'url', 'tel', 'email', 'password']);
 
 export const isPlainField = (element: Element): element is PlainField =>
   element instanceof HTMLTextAreaElement || element instanceof HTMLInputElement;
 
-/** The user sees it and could type into it. */
+/** Whether the user sees the element and could type into it. */
 export function takesText(element: Element | null | undefined): element is HTMLElement {
   if (!(element instanceof HTMLElement) || element.closest('[inert]')) return false;
   if (element instanceof HTMLInputElement && !TEXT_INPUTS.has(element.type)) return false;

@@ -19,13 +19,13 @@ interface Dictation {
   dictReady: boolean;
   writer: Writer;
   stopWatching: Cancel;
-  /** The notice stays for as long as the microphone is on. */
+  /** Hides the notice, which stays for as long as the microphone is on. */
   hideNotice?: Cancel;
 }
 
 let dictOn: Dictation | undefined;
 let subscribed = false;
-/** Once the last stop is answered, nothing more of its program is on the way. */
+/** The answer to the last stop. After it, nothing more of that program is on the way. */
 let lastStop: Promise<unknown> | undefined;
 
 function end(how: 'finish' | 'leave'): void {
@@ -40,7 +40,7 @@ function end(how: 'finish' | 'leave'): void {
 
 export const stopOurDictation = () => end('finish');
 
-/** A closed panel or a workspace that was left must not keep the microphone on. Its draft stays as it was last seen. */
+/** Ends a dictation whose field has gone out of view: the microphone must not stay on. The draft stays as it was. */
 function endOutOfSight(): void {
   if (!dictOn || takesText(dictOn.dictTarget)) return;
   end('leave');

@@ -5,7 +5,7 @@ import { paintCopies } from './copies.ts';
 import { _doneKeyOf, keyOfLine, paintLine, textOfLine } from './lines.ts';
 import { reviews } from './reviews.ts';
 
-/** A card that still waits for its review holds this line. */
+/** Whether a card that still waits for its review holds this line. */
 export function lineaDeRevisionViva(key: string | undefined): boolean {
   if (!key) return false;
   return outside.board
@@ -15,7 +15,7 @@ export function lineaDeRevisionViva(key: string | undefined): boolean {
     );
 }
 
-/** Whoever sends a new task has accepted the chat's earlier ones, but for those that ask for a review. */
+/** Accepts the chat's earlier lines, as whoever sends a new task does, but for those that ask for a review. */
 export function greenifyPriorDoneLines(panel: ChatPanel): void {
   const chatKey = _doneKeyOf(panel);
   reviews.countAcceptance(chatKey);

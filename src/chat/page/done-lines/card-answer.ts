@@ -5,7 +5,7 @@ export function rotuloRespuesta(reviewed: boolean, parked: boolean): string {
   return t(parked ? 'kbRespAparcada' : 'kbRespPendiente');
 }
 
-/** The one writer of the look of a card's answer: its body or its check button. */
+/** Shows whether a card's answer was reviewed, on its body or its check button. Nothing else writes their look. */
 export function pintaRespuestaTarjeta(el: HTMLElement | null | undefined, reviewed: boolean): void {
   if (!el?.classList) return;
   el.classList.toggle('revisada', reviewed);

@@ -25,7 +25,7 @@ export function syncDoneLines(key: string, reviewed: boolean): void {
   paintCopies(new Set([key.trim()]), reviewed);
 }
 
-/** Only the newest line of a chat takes the chat's own state along. */
+/** Marks a line as reviewed or not. Only the newest line of a chat takes the chat's own state along. */
 export function cambiaLineaHecha(key: string, reviewed: boolean, newest: boolean): boolean {
   if (!key) return reviewed;
   reviews.setReviewed([key], reviewed);

@@ -8,7 +8,7 @@ export const _doneKeyOf = (panel: ChatPanel) => hostOf(panel).keys().doneLine;
 
 export const textOfLine = (line: HTMLElement) => ((line.querySelector('.ck-txt') ?? line).textContent ?? '').trim();
 
-/** A line from before there were keys goes by its text. */
+/** The line's key. A line from before there were keys goes by its text. */
 export const keyOfLine = (line: HTMLElement) => line.dataset.rk?.trim() || textOfLine(line);
 
 export function paintLine(line: HTMLElement, reviewed: boolean): void {
@@ -16,7 +16,7 @@ export function paintLine(line: HTMLElement, reviewed: boolean): void {
   line.ariaChecked = String(reviewed);
 }
 
-/** As a click, so that a copy with a click handler of its own needs no second one for keys. */
+/** Turns a key into a click, so that a copy with a click handler of its own needs no second one for keys. */
 function clickByKey(this: HTMLElement, event: KeyboardEvent): void {
   if (event.key !== ' ' && event.key !== 'Enter') return;
   if (event.isComposing || event.metaKey || event.ctrlKey || event.altKey) return;

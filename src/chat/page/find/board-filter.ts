@@ -5,9 +5,9 @@ import { outside } from '../outside.ts';
 import { addBar, barButton, hideBar, searchField, showBar } from './bar-parts.ts';
 
 export const kbFilterState = {
-  /** Trimmed and in lower case; empty for no filter. */
+  /** What the cards on screen must hold, trimmed and in lower case; empty for no filter. */
   _kbFilter: '',
-  /** By card id. Kept outside the cards, or every save of the board would carry their text twice. */
+  /** The text of each card, by its id. Within the cards, every save of the board would carry it twice. */
   _kbBuscaCache: new Map<string, { sello: string; texto: string }>(),
 };
 

@@ -8,7 +8,7 @@ import { openCard, panelScope, type Scope, scopeInFront } from './scope.ts';
 import { findState, type Search, startSearch } from './search.ts';
 
 const MARGIN = 8;
-/** Nothing tells of a view that comes to the front, or of a panel that moves and keeps its size. */
+/** How often the bar looks where it belongs: nothing tells of a view that comes to the front, or a panel that moves. */
 const LOOK_MS = 200;
 
 let open: { scope: Scope; unwatch: Cancel; search?: Search } | undefined;
@@ -63,7 +63,7 @@ function placeOver(container: HTMLElement): void {
   });
 }
 
-/** The bar stays with what it searches, and closes when that goes. */
+/** Keeps the bar over what it searches, and closes it when that goes. */
 function watch(scope: Scope): Cancel {
   const look = () => (isInFront(scope) ? placeOver(scope.container) : closeFind());
   const size = new ResizeObserver(look);
@@ -109,7 +109,7 @@ export const openFindInAgent = () => openOn(scopeInFront());
 
 export const openFindInKbCard = () => openOn(openCard());
 
-/** Nothing happens when the user has turned to something else. */
+/** Opens the bar on a chat, unless the user has turned to something else. */
 export function findInPanel(panel: ChatPanel, query: string): void {
   const scope = panelScope(panel);
   if (isInFront(scope) && !isModalOpen()) openOn(scope, query);

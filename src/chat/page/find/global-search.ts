@@ -8,7 +8,7 @@ import { searchField } from './bar-parts.ts';
 
 const LABEL = 'Buscar en todos los chats';
 
-/** Only the answer to the newest question is shown. */
+/** The number of the newest question. Only its answer is shown. */
 let questions = 0;
 
 const close = () => closeModal($('gsearch'));

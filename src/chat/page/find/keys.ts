@@ -15,7 +15,7 @@ function openFittingSearch(event: KeyboardEvent): void {
   viewWithKeys()?.find?.();
 }
 
-/** The search of all chats is a modal layer, and has had its Escape before this. */
+/** Closes one of the bars. The search of all chats is a modal layer, and has had its Escape before this. */
 function closeOneBar(event: KeyboardEvent): void {
   if (event.key !== 'Escape' || !isForUs(event)) return;
   if (isBarShown('findBar')) closeFind();

@@ -31,7 +31,7 @@ export function collect(pieces: Piece[], piece: Omit<Piece, 'first'>): void {
   if (piece.count > 0) pieces.push({ ...piece, first: totalOf(pieces) });
 }
 
-/** `isSeen`: whether an element would show its text. */
+/** Counts the matches that a text node shows. `isSeen` tells whether an element would show its text. */
 export function countIn(node: Text, pattern: RegExp, isSeen: (element: Element) => boolean): number {
   const { data, parentElement } = node;
   const count = countMatches(data, pattern);
@@ -72,7 +72,7 @@ export function markMatches(container: Element, pieces: Piece[], pattern: RegExp
 
 const isPlain = (node: Node | null) => node instanceof Text || (node instanceof Element && node.matches(MARK));
 
-/** With all the text and marks that follow it, at once: `normalize` would copy a long text again for each mark. */
+/** Joins a mark with all the text and marks that follow it. `normalize` would copy a long text again for each mark. */
 function dissolve(mark: Element): void {
   const { previousSibling, parentNode } = mark;
   if (!parentNode) return;

@@ -13,7 +13,7 @@ import { metaText } from '../../meta-text.ts';
 import { readUsageNote } from '../../usage-note.ts';
 import { outside } from '../outside.ts';
 
-/** Between a notice's title and its text. */
+/** What stands between a notice's title and its text. */
 const DASH = ' — ';
 
 function noticeTexts(text: string): string[] | undefined {
@@ -35,7 +35,7 @@ function doneText({ appActions, appSummary, appSoloRegistro }: ChatMessage): str
   return (appSoloRegistro && line?.full) || (line?.short ?? '');
 }
 
-/** Each text is one that a match cannot reach beyond. A card's message is not for this: only the board knows its words. */
+/** The texts of a message, each whole to a search. Not for a card's message: only the board knows its words. */
 export function textsOf(message: ChatMessage): string[] {
   if (message._system || message._hidden) return [];
   const text = dispText(message);

@@ -12,7 +12,7 @@ export interface Scope {
   container: HTMLElement;
   /** Absent for a card. */
   panel?: ChatPanel;
-  /** It is in view, and still shows what it showed when the bar opened. */
+  /** Whether it is in view, and still shows what it showed when the bar opened. */
   stands(): boolean;
 }
 

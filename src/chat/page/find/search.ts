@@ -7,15 +7,15 @@ import { clearFindHighlights, isSearched, markMatches, type Piece, totalOf } fro
 import { atOnce, inSlices, isStored, type Work } from './slices.ts';
 import { type Counts, surveyChat, surveyText } from './survey.ts';
 
-/** The layout of more marks would stop the page. Further matches are counted, and marked when a step nears them. */
+/** The most marks at once: the layout of more would stop the page. Others are made when a step nears them. */
 const MARKS_MAX = 2000;
-/** A word's first letters match nearly everywhere, so another part of the chat is drawn only once the typing rests. */
+/** How long the typing must rest before another part of the chat is drawn: first letters match nearly everywhere. */
 const TYPING_RESTS_MS = 100;
 /** Changes of the content within these ms make one new count. */
 const CHANGES_MS = 100;
 /** A count that takes longer says so. */
 const SLOW_MS = 400;
-/** What is drawn decides: a message may show fewer matches than were expected, and the next one is drawn. */
+/** How many parts are drawn for one match, at most: a message may show fewer matches than were expected. */
 const DRAWN_MOST = 3;
 
 const SEARCHING = 'Buscando…';
@@ -57,7 +57,7 @@ function numberAt(pieces: Piece[], { number, holder, nth }: Place): number {
 
 const wrap = (number: number, total: number) => ((number % total) + total) % total;
 
-/** Every match of a text that is drawn whole, in one go. */
+/** Marks every match of a text that is drawn whole, in one go. */
 export function highlightFind(container: Element | null | undefined, query: string): HTMLElement[] {
   clearFindHighlights(container);
   if (!container || !query) return [];
@@ -66,7 +66,7 @@ export function highlightFind(container: Element | null | undefined, query: stri
   return markMatches(container, pieces, pattern, 0, totalOf(pieces));
 }
 
-/** `tell` gets the counter's text. */
+/** Counts and marks the matches of a query until the search is ended. `tell` gets the counter's text. */
 export function startSearch(
   container: HTMLElement,
   panel: ChatPanel | undefined,

@@ -9,7 +9,7 @@ const SLICE_MS = 8;
 /** Work that yields wherever it can be interrupted. A number asks for a rest of that many ms. */
 export type Work<Result = void> = Generator<number | undefined, Result>;
 
-/** The first slice runs at once, so short work is done on return. */
+/** Does work in short slices for as long as it is wanted. The first runs at once, so short work is done on return. */
 export async function inSlices(work: Work, isWanted: () => boolean): Promise<void> {
   const { clock } = outside;
   let since = clock.monotonic();
@@ -21,7 +21,7 @@ export async function inSlices(work: Work, isWanted: () => boolean): Promise<voi
   }
 }
 
-/** For work whose half must not be seen. */
+/** Does work without a break, where half of it must not be seen. */
 export function atOnce<Result>(work: Work<Result>): Result {
   let step = work.next();
   while (!step.done) step = work.next();

@@ -11,7 +11,7 @@ import { textsOf } from './message-texts.ts';
 import type { Work } from './slices.ts';
 import { textNodesOf } from './text-nodes.ts';
 
-/** By message, as it was drawn last or will be. */
+/** How many matches each message has, as it was drawn last or will be. */
 export type Counts = Map<ChatMessage, number>;
 
 /** Whether the element would be seen if it were laid out. */
@@ -41,7 +41,7 @@ function* readText(pieces: Piece[], element: Element, pattern: RegExp, holder?: 
   }
 }
 
-/** The container must hold no marks, nor may a chat's list. */
+/** Finds the matches of a text that is drawn whole and holds no marks. */
 export function* surveyText(container: Element, pattern: RegExp): Work<Piece[]> {
   const pieces: Piece[] = [];
   yield* readText(pieces, container, pattern);

@@ -7,7 +7,7 @@ export function textNodesOf(element: Element): Text[] {
   return nodes;
 }
 
-/** The answer finds the point again, by the characters before it in its element. */
+/** Remembers a point in a text. The answer finds it again, by the characters before it in its element. */
 function remember(node: Node, offset: number): () => Point {
   const live = new Range();
   live.setStart(node, offset);
@@ -31,7 +31,7 @@ function remember(node: Node, offset: number): () => Point {
   };
 }
 
-/** Cutting and joining text nodes would throw the caret and the user's selection out of them. */
+/** Makes a change, and then puts the user's selection back: cutting and joining text nodes would lose it. */
 export function keepingSelection<Result>(container: Element, change: () => Result): Result {
   const selection = getSelection();
   const { anchorNode, anchorOffset = 0, focusNode, focusOffset = 0 } = selection ?? {};

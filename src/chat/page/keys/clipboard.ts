@@ -55,7 +55,7 @@ function fieldAction(field: Field, key: string): Action {
 const textAt = (place: Element) =>
   place.closest(TEXTS) ?? place.closest('.msg')?.querySelector('.md') ?? place.closest('.messages');
 
-/** Not all that can be read takes the focus, as a question does not. */
+/** The text in which something is selected. It need not have the focus: a question, for one, takes none. */
 function textAroundSelection(): Element | null | undefined {
   const { isCollapsed = true, anchorNode } = getSelection() ?? {};
   const place = isCollapsed ? undefined : anchorNode?.parentElement;

@@ -12,7 +12,7 @@ interface Mark {
 }
 
 const TEXT_TYPES = ['text', 'search', 'url', 'tel', 'email', 'password', 'number'];
-/** The editing command lays the field out for each line: with more than these it would stop the page. */
+/** The most lines that can be undone. The editing command lays the field out for each, and more would stop the page. */
 const UNDOABLE_LINES = 200;
 
 export const isTextField = (target: EventTarget | null): target is Field =>
@@ -22,7 +22,7 @@ export function markOf({ value, selectionStart: start, selectionEnd: end }: Fiel
   return { value, range: start === null || end === null ? undefined : [start, end] };
 }
 
-/** As if typed, so that the field's undo knows of it. That works only in the field that has the focus. */
+/** Writes as if typed, so that the field can undo it. That works only in the field that has the focus. */
 function replace(field: Field, range: Span | undefined, text: string): void {
   if (field.readOnly || field.disabled) return;
   if (document.activeElement === field && text.split('\n').length <= UNDOABLE_LINES) {
@@ -39,7 +39,7 @@ export function removeMarked(field: Field, mark: Mark): void {
   if (field.value === mark.value) replace(field, mark.range, '');
 }
 
-/** What was typed since the mark stays, after the text, and keeps the caret. */
+/** Writes the copied text at the mark. What was typed since stays, after the text, and keeps the caret. */
 export function writeAtMark(field: Field, mark: Mark, copied: string): void {
   const text =
     field instanceof HTMLInputElement

@@ -5,7 +5,7 @@ import { workspaceState } from '../../../workspaces/page/index.ts';
 
 export const chatsHaveKeys = () => viewWithKeys()?.name === CHATS;
 
-/** Neither the history or another list lies over them, nor the lock of a missing folder. */
+/** Whether the chats have the keys, and neither a list such as the history nor a missing folder's lock covers them. */
 export const areChatsWithinReach = () => chatsHaveKeys() && !workspaceState.activeFolderMissing && !isPopupOpen();
 
 export const chatViewHasKeys = () => viewWithKeys() !== undefined;
@@ -14,7 +14,7 @@ export const chatInFront = (): ChatPanel | null => viewWithKeys()?.chat?.() ?? n
 
 export const hasCommandKey = ({ metaKey, ctrlKey }: KeyboardEvent) => metaKey || ctrlKey;
 
-/** The letter counts as the user reads it, and by its place only on a keyboard without Latin letters. */
+/** Whether a command is pressed. Its letter counts as it reads, or by its place on a keyboard without Latin letters. */
 export function isCommand(event: KeyboardEvent, letter: string): boolean {
   const { ctrlKey: control, metaKey: meta, shiftKey: shift } = event;
   return hasCommandKey(event) && isPressed({ control, meta, shift, alt: false, key: letter }, event);

@@ -9,7 +9,7 @@ import { jumpByKey, snapStickyToBottom } from './ends.ts';
 import { areChatsWithinReach, chatInFront, chatViewHasKeys, isCommand } from './front.ts';
 import { hideZoomBadge, zoomByKey } from './zoom.ts';
 
-/** The chats of a workspace, as the view that the others cover or take the place of. */
+/** Adds the chats of a workspace, as the view that the others cover or take the place of. */
 function addChats(): void {
   addView({
     name: CHATS,
@@ -28,7 +28,7 @@ function addChats(): void {
   });
 }
 
-/** Tab goes from composer to composer. */
+/** Has Tab go from composer to composer. */
 function tabToComposer(event: KeyboardEvent): void {
   const { panels } = chatState;
   if (event.key !== 'Tab' || panels.length === 0 || !areChatsWithinReach()) return;
@@ -38,18 +38,18 @@ function tabToComposer(event: KeyboardEvent): void {
   focusPanel(panels.at(next) ?? null);
 }
 
-/** F6 goes through every control, as Tab does elsewhere. */
+/** Has F6 go through every control, as Tab does elsewhere. */
 function stepToControl(event: KeyboardEvent): void {
   if (event.key !== 'F6' || !chatViewHasKeys() || isPopupOpen()) return;
   event.preventDefault();
   focusNextControl(document.body, event.shiftKey);
 }
 
-/** After so many ms the browser's own event would have come. */
+/** The ms within which the browser's own event would have come. */
 const EVENT_IS_LATE = 220;
 const JUST_BEFORE = 50;
 
-/** Some clipboards that hold a picture alone, a screenshot for one, never tell the page of a paste. */
+/** Pastes a picture without an event: some clipboards that hold it alone, as a screenshot, never tell the page. */
 function pastePictureByKey(event: KeyboardEvent): void {
   if (!isCommand(event, 'v') || event.repeat) return;
   const panel = chatInFront();

@@ -5,7 +5,7 @@ import { zoomStepOf } from './zoom-step.ts';
 
 const TEXT_SIZE = 16;
 const MARGIN = 8;
-/** In tenths, which add up exactly. */
+/** The bounds of the factor in tenths, which add up exactly. */
 const [SMALLEST, LARGEST] = [5, 25];
 
 export interface ZoomTarget {

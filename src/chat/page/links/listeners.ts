@@ -54,7 +54,7 @@ function offerFileMenuByKey(target: Element, event: KeyboardEvent): void {
   offerFileMenu(target, event, left, bottom);
 }
 
-/** Anchors and buttons answer to keys by themselves; the folder icon is neither. */
+/** Has the folder icon answer to keys, as anchors and buttons do by themselves. */
 function pressIcon(target: Element, event: KeyboardEvent): void {
   if ((event.key !== 'Enter' && event.key !== ' ') || event.isComposing) return;
   if (!(target instanceof HTMLElement && target.matches('.file-reveal'))) return;

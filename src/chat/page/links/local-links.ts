@@ -10,7 +10,7 @@ const FAILURE_SHOWN_MS = 4_000;
 
 export const pathAttributeOf = (element: Element) => element.getAttribute('data-path') ?? '';
 
-/** As written: the `href` property would be resolved against the page, itself a file. */
+/** The address of the link around the node, as written: the `href` property is resolved against the page's own file. */
 export const addressAround = (node: Element) => node.closest('a[href]')?.getAttribute('href') ?? '';
 
 export const isFileAddress = (address: string) => /^file:/i.test(address);

@@ -12,7 +12,7 @@ async function dataUrlOf(path: string): Promise<string | undefined> {
   return answer?.ok ? answer.url : undefined;
 }
 
-/** Chromium reads neither HEIC nor TIFF. */
+/** Whether the browser can show the picture. Chromium reads neither HEIC nor TIFF. */
 const canBeDrawn = (src: string) =>
   attemptAsync(() =>
     create('img', { src })
@@ -20,14 +20,14 @@ const canBeDrawn = (src: string) =>
       .then(() => true),
   );
 
-/** An image opens in the preview; any other file, and an image that cannot be shown, in the system's application. */
+/** Opens an image in the preview; any other file, and an image that cannot be shown, in the system's application. */
 export async function openAttachment({ name, path }: Attachment): Promise<void> {
   const url = isImageName(name) && (await dataUrlOf(path));
   if (url && (await canBeDrawn(url))) showPreview(url, name, path);
   else await openLocalLink(document, path, '');
 }
 
-/** Fills itself; it stays without a source when the picture is missing or cannot be drawn. */
+/** A small picture that fills itself. It stays without a source when the picture is missing or cannot be drawn. */
 export function thumbnailOf({ name, path }: Attachment): HTMLImageElement {
   const image = create('img', { className: 'att-thumb', alt: name, decoding: 'async', draggable: false });
   image.dataset.zuvSrc = fileUrl(path);

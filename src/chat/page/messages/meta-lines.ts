@@ -10,7 +10,7 @@ export function appendMetaLine(el: HTMLElement, worked?: string, tokens?: number
   appendMeta(el, metaText(worked, tokens));
 }
 
-/** Only the main process's measure counts: it leaves out the wait for a slot and the time that the machine slept. */
+/** The worked time that the main process measured, without the wait for a slot and the machine's sleep. */
 export const workedMeta = (panel: ChatPanel) => fmtWorked(panel._trabajadoMs);
 
 /** Answers the worked time as it is shown, for the reply's `worked`. */

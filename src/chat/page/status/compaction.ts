@@ -13,7 +13,7 @@ import { addMsg, antesDeLaCola } from '../messages/index.ts';
 const NOTE =
   ' [The app auto-compacted older history here — a summary now replaces old messages. Review the full history/context if needed.]';
 
-/** False when the chat has had its notice. */
+/** Adds the notice of a compaction. False when the chat has had its one. */
 function addNotice(panel: ChatPanel): boolean {
   const history = hostOf(panel).history();
   if (history.some(isCompactionNote)) return false;

@@ -24,7 +24,7 @@ export function statusMarkup(modelsStr: string): DocumentFragment {
   return markup;
 }
 
-/** An empty text hides the part. Most events repeat what is shown, and then nothing is written. */
+/** Writes a part of the line; an empty text hides it. Most events repeat what is shown, and then nothing is written. */
 export function writePart(part: Element | null, text: string): boolean {
   if (!part || part.textContent === text) return false;
   part.textContent = text;

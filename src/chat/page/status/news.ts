@@ -11,7 +11,7 @@ function showActivity(sign: HTMLElement, key: string, summary: string): void {
   pctNoteActivity(key, summary);
 }
 
-/** In an agent's status line. */
+/** Shows the news in an agent's status line. */
 export function showNews(panel: ChatPanel, { summary, models }: TurnNews): void {
   // Out of view no line is made, but one that exists keeps up: the models are named once, and never again.
   if (!panel.statusEl && !panel.messages.isConnected) return;
@@ -19,7 +19,7 @@ export function showNews(panel: ChatPanel, { summary, models }: TurnNews): void 
   if (panel.statusEl) showActivity(panel.statusEl, runningKeyOf(panel), summary);
 }
 
-/** In the bubble of a chat that keeps its estimate under `key`. */
+/** Shows the news in the bubble of a chat that keeps its estimate under `key`. */
 export function showNewsIn(bubble: HTMLElement | null, key: string, { summary, models }: TurnNews): void {
   if (!bubble?.isConnected) return;
   if (models) setStatusModels(bubble, models);

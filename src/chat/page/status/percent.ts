@@ -34,7 +34,7 @@ export const pctNoteActivity = (key: string, summary: string) => estimates.noteA
 
 export const pctClear = (key: string) => estimates.clear(key);
 
-/** A start time that stayed behind would make the chat's next turn begin near its end. */
+/** Forgets the run of the panel's turn. A start time that stayed behind would make the next one begin near its end. */
 export function endPctOf(panel: ChatPanel): void {
   pctClear(runningKeyOf(panel));
   runningKeys.delete(panel);

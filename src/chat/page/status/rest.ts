@@ -24,7 +24,7 @@ function msToNextTry({ _nextTry, _waitingTokens, _tokenResetAt = 0 }: ChatPanel)
   return _waitingTokens ? _tokenResetAt - clock.now() : undefined;
 }
 
-/** Undefined for a chat that works, and for one that does nothing until the user acts. */
+/** Why a chat rests. Undefined for one that works, and for one that does nothing until the user acts. */
 export function restOf(panel: ChatPanel): Rest | undefined {
   const { busy, _nextTry, _cliIntento } = panel;
   const goesOn = esperaPropia(panel) || _cliIntento?.enCurso || _nextTry?.awaitsUser;

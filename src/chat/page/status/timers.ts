@@ -10,7 +10,7 @@ import { beginPct } from './percent.ts';
 const WORD_MS = 2400;
 const PERCENT_MS = 1000;
 
-/** By the part that they write. */
+/** The timers, by the part that they write. */
 const timers = new WeakMap<Element, Cancel>();
 
 const wordOf = (el: Element) => el.querySelector('.tword');
@@ -22,7 +22,7 @@ function stop(part: Element | null): void {
   timers.delete(part);
 }
 
-/** With an owner it goes on while the workspace is out of view, so the line is alive when that comes back. */
+/** Writes a part again and again. With an owner it goes on out of view, so the line is alive when that comes back. */
 function keepWriting(part: Element, owner: ChatPanel | undefined, everyMs: number, next: () => string): () => void {
   function tick(): void {
     if (owner ? owner.busy && !owner._disposed : part.isConnected) writePart(part, next());
@@ -57,7 +57,7 @@ export function stopStatusTimers(el: Element): void {
   stop(percentOf(el));
 }
 
-/** The percentage goes on until the turn has really ended. */
+/** Shows that the turn is being stopped. The percentage goes on until it has really ended. */
 export function showStopping(el: Element): void {
   const word = wordOf(el);
   stop(word);
