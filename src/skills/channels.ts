@@ -5,7 +5,7 @@ export type SkillOrigin = 'propia' | 'importada';
 
 /** A text that the skill's front matter does not give is empty. */
 export interface SkillEntry {
-  /** For display; the folder's name when the front matter has none. */
+  /** The name to show: the folder's own when the front matter has none. */
   name: string;
   desc: string;
   /** The folder's name: the skill's identity. */
@@ -16,7 +16,7 @@ export interface SkillEntry {
   origin: SkillOrigin;
 }
 
-/** There is one skills folder for all workspaces: the workspace folder that a request names is ignored. */
+/** What a request about a skill may name. Its workspace folder is ignored: all workspaces share one skills folder. */
 export interface SkillRequest {
   dir?: string | null;
 }
@@ -35,7 +35,7 @@ export interface SkillPack {
 }
 
 export interface ReceivedSkill extends SkillPack {
-  /** An earlier try may have installed it without anybody hearing of it: then its folder is answered, and none is made. */
+  /** Whether an earlier try may have installed it unheard. Then that one's folder is answered, and none is made. */
   again?: boolean;
 }
 
@@ -53,7 +53,7 @@ declare module '../bridge/channels.ts' {
     'skill:delete'(request: SkillRequest & { name: string }): Answer;
     'skill:setCategory'(request: SkillRequest & { name: string; category: string }): Answer;
     'skill:setOrigin'(request: { name: string; origin: SkillOrigin }): Answer<{ origen: SkillOrigin }>;
-    /** `partial`: it has more than a text of this size can carry, or pictures, programs and links, which do not travel. */
+    /** Packs a skill. `partial`: some of it stays behind, as pictures, programs and links do, and what is too much. */
     'skills:pack'(request: SkillRequest & { skillDir: string }): Answer<SkillPack & { partial: boolean }>;
     /** Answers the name of the new folder: an existing skill is never overwritten. */
     'skills:install'(skill: ReceivedSkill): Answer<{ dir: string }>;

@@ -36,7 +36,7 @@ function valueIn(lines: string[], key: string): string {
   return value.replace(/^["']/, '').replace(/["']$/, '');
 }
 
-/** A key that is absent is empty. */
+/** Reads the head of a text. A key that is absent is empty. */
 export function headOf(text: string): SkillHead {
   const lines = partsOf(text)?.block.split('\n') ?? [];
   return {
@@ -47,7 +47,7 @@ export function headOf(text: string): SkillHead {
   };
 }
 
-/** Two skills of one name would confuse the agents' programs. A text without a head stays as it is. */
+/** Writes another name into the head: two skills of one name would confuse the agents' programs. No head, no change. */
 export function reescribeNombre(text: string, name: string): string {
   const parts = partsOf(text);
   if (!parts) return text;
@@ -67,7 +67,7 @@ function withoutTrailingBlanks(text: string): string {
   return text.slice(0, end);
 }
 
-/** An empty category takes the line away. */
+/** Writes the category into the head. An empty one takes the line away. */
 export function withCategory(text: string, category: string): string {
   const line = category && `category: ${category}`;
   const parts = partsOf(text);

@@ -3,7 +3,7 @@ import { withoutTrailingSlashes } from '../base/paths.ts';
 const SLUG_LENGTH = 40;
 const NUMBERED = 99;
 
-/** What begins with a dot is another program's, such as the `.git` of a skills folder that is kept under git. */
+/** Whether a skill's folder may have the name. What begins with a dot is another program's, as `.git` is. */
 export function isSkillName(name: string): boolean {
   return name !== '' && !name.startsWith('.') && !name.includes('/');
 }

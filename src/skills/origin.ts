@@ -5,7 +5,7 @@ export const CENTINELA = '.zuv-origin';
 
 export const ORIGENES: ReadonlySet<string> = new Set<SkillOrigin>(['propia', 'importada']);
 
-/** Written for the application. */
+/** The skills that were written for the application. */
 export const ZUV_SKILLS_PROPIAS: ReadonlySet<string> = new Set([
   'codex-review',
   'fable',
@@ -15,10 +15,10 @@ export const ZUV_SKILLS_PROPIAS: ReadonlySet<string> = new Set([
   'review-runtime',
 ]);
 
-/** Put back whole at every start, so that no mark in them lasts. */
+/** The skills that every start puts back whole, so that no mark in them lasts. */
 export const ZUV_MANAGED_SKILLS: ReadonlySet<string> = new Set([...ZUV_SKILLS_PROPIAS, 'ponytail', 'caveman']);
 
-/** Shipped with the application and written by others. */
+/** The skills that others wrote and the application brings. */
 export const ZUV_SKILLS_DE_TERCEROS: ReadonlySet<string> = new Set([
   'brainstorming',
   'caveman',
@@ -44,7 +44,7 @@ export const normalOrigin = (text: string) => text.trim().toLowerCase();
 
 export const isOrigin = (text: string): text is SkillOrigin => ORIGENES.has(text);
 
-/** By the skill's folder name and what its mark says, if it has one. */
+/** Tells a skill's origin by its folder's name and what its mark says, if it has one. */
 export function originOf(name: string, marked: SkillOrigin | undefined): SkillOrigin {
   if (ZUV_SKILLS_PROPIAS.has(name)) return 'propia';
   return marked ?? (ZUV_SKILLS_DE_TERCEROS.has(name) ? 'importada' : 'propia');

@@ -1,9 +1,9 @@
 export const waits = {
-  /** The application's own skills leave the disk to the start of the application. */
+  /** How long the application's own skills leave the disk to its start. */
   seeding: 2000,
-  /** A burst of changes in the watched folders becomes one event. */
+  /** How long the watched folders must be quiet until a burst of changes becomes one event. */
   dashQuiet: 250,
-  /** A burst that goes on for longer is told of meanwhile. */
+  /** How long a burst may go on until it is told of meanwhile. */
   dashLate: 1000,
   /** How often a watched folder is looked for that was away, or that another one replaced unnoticed. */
   dashLook: 15_000,

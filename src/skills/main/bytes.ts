@@ -3,7 +3,7 @@ import type { FileHandle } from 'node:fs/promises';
 import { attemptAsync } from '../../base/answer.ts';
 import type { FileSystem } from '../../base/main/services.ts';
 
-/** Fewer bytes than the chunk takes only at the end of the file. */
+/** Fills the chunk from the file. It answers fewer bytes only at the file's end. */
 export async function fill(file: FileHandle, chunk: Buffer, at: number): Promise<Buffer> {
   let filled = 0;
   while (filled < chunk.length) {

@@ -77,7 +77,7 @@ async function newestBelow(fs: FileSystem, folder: Place): Promise<number> {
   return newest;
 }
 
-/** When anything in a folder last changed. A new name of the folder itself is no change. */
+/** Finds when anything in a folder last changed. A new name of the folder itself is no change. */
 export async function lastChangeIn(fs: FileSystem, folder: string): Promise<number> {
   const { mtimeMs } = await fs.promises.lstat(folder);
   return Math.max(mtimeMs, await newestBelow(fs, Buffer.from(folder)));

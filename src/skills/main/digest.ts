@@ -13,7 +13,7 @@ import { fill, withFile } from './bytes.ts';
 
 const CHUNK = MiB;
 
-/** macOS leaves them in every folder that it shows, and beside every file on a drive of another system's format. */
+/** The files that macOS leaves in every folder that it shows, and beside every file on another system's drive. */
 const NO_CONTENT = /^\.(?:DS_Store$|_)/;
 
 function addFile(fs: FileSystem, path: Place, size: number, hash: Hash): Promise<void> {
@@ -44,7 +44,7 @@ async function digestAt(fs: FileSystem, path: Place): Promise<string> {
   return hash.digest('hex');
 }
 
-/** Of everything in it, its origin included. Rejects when any of that cannot be read. */
+/** The digest of everything in a skill, its origin included. Rejects when any of that cannot be read. */
 export const digestOf = (fs: FileSystem, skill: string): Promise<string> => digestAt(fs, Buffer.from(skill));
 
 /**

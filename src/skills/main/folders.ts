@@ -30,7 +30,7 @@ export function esMismoArbol(fs: FileSystem, a: string, b: string): boolean {
   return one !== undefined && one.dev === other?.dev && one.ino === other.ino;
 }
 
-/** For a skill that comes from `folder` while the skills folder has another one of its name. */
+/** A free name for a skill that comes from `folder` while the skills folder has another one of its name. */
 export function freeName(
   { services: { fs, clock } }: MainContext,
   global: string,
@@ -40,7 +40,7 @@ export function freeName(
   return nombreLibre(name, slugDe(folder), clock.now(), (other) => statusOf(fs, join(global, other)) !== undefined);
 }
 
-/** A skills folder in the data root is out of reach while that is away. A root that is only being adopted is there. */
+/** Whether a skills folder can be used: not one in a data root that is away. A root that is being adopted is there. */
 export function isWithinReach(context: MainContext, global: string): boolean {
   return global !== '' && (global !== dataRoot.zuvSkillsDir || rootIsThere(context));
 }

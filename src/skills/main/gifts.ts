@@ -18,9 +18,9 @@ import { ponOrigen, SKILL_FILE, SKILL_FILE_CAP } from './marks.ts';
 import { publishSkill } from './transfer.ts';
 
 const FILE_MAX = 512 * KiB;
-/** Of the files together, and of their list as JSON. */
+/** The most bytes of all files together, and of their list as JSON. */
 const PACK_MAX = 1.5 * MiB;
-/** With so many files, no further folder is entered. */
+/** The number of files from which no further folder is entered. */
 const ENOUGH_FILES = 200;
 const NAME_MAX = 80;
 
@@ -31,7 +31,7 @@ interface Packing {
   pause: Pause;
   files: SkillPackFile[];
   size: number;
-  /** Something stays behind. */
+  /** Whether something stays behind. */
   partial: boolean;
 }
 
@@ -58,7 +58,7 @@ async function packFolder(packing: Packing, folder: string, path: string): Promi
   }
 }
 
-/** As many of the first files as the list has room for once it is JSON. */
+/** Takes as many of the first files as the list has room for once it is JSON. */
 function fitting(files: SkillPackFile[]): SkillPackFile[] {
   let size = '[]'.length;
   const end = files.findIndex((file) => {
@@ -98,7 +98,7 @@ function placeIn(path: string): string | undefined {
   return isOutside || place.split('/').some((name) => name === '' || name.startsWith('.')) ? undefined : place;
 }
 
-/** By their places. */
+/** The received texts by their places. */
 function textsOf(files: unknown): Map<string, string> {
   const texts = new Map<string, string>();
   for (const { p, c } of recordsOf(files)) {

@@ -42,7 +42,7 @@ function setCategory(context: MainContext, name: unknown, category: unknown): An
   return { ok: true };
 }
 
-/** Some disks ignore case, so the request may mean a skill whose name is written differently. */
+/** The skill's name as the disk has it. Some disks ignore case, so a request may write it differently. */
 function entryNamed(fs: FileSystem, folder: string, name: string): string {
   const entries = fs.readdirSync(folder);
   if (entries.includes(name)) return name;
@@ -58,7 +58,7 @@ function setOrigin(context: MainContext, asked: unknown, origin: unknown): Answe
   return ponOrigen(fs, join(dirname(skill), name), origin);
 }
 
-/** Its first step runs at once, so requests that are sent together take effect in their order. */
+/** Does the work, and answers a failure. Its first step runs at once, so requests take effect in their order. */
 async function answered<A>(work: () => A | Promise<A>): Promise<A | Refusal> {
   try {
     return await work();

@@ -13,10 +13,10 @@ import { copySkill } from './transfer.ts';
 export interface SkillImport {
   copiadas: string[];
   renombradas: { de: string; a: string }[];
-  /** Not copied, because the skills folder has the very same ones. */
+  /** The skills that were not copied, because the skills folder has the very same ones. */
   iguales: string[];
   falladas: string[];
-  /** Copied, but their origin could not be marked. */
+  /** The skills that were copied, but whose origin could not be marked. */
   sinMarcar: string[];
 }
 

@@ -16,7 +16,7 @@ import { copyTogether, sweepDeleted, sweepDrafts } from './transfer.ts';
 
 const UNUSABLE = '[skills] ~/.claude/skills is not usable (left as it is); using the app folder';
 
-/** On the local platform the user's own library is the skills folder, in place. */
+/** Chooses the skills folder of the local platform: the user's own library, where it stands. */
 function chooseLibrary(fs: FileSystem, library: string, own: string): string {
   try {
     const status = statusOf(fs, library);
@@ -53,20 +53,20 @@ async function takeInLibrary(context: MainContext, library: string, global: stri
   if (lacking.length > 0) await copyTogether(context, lacking, global);
 }
 
-/** A link of the user's own is kept as a folder is: it tells where the library was, also while its drive is away. */
+/** Whether the library is a link of the user's own. That is kept as a folder is: it tells where the library was. */
 function isOwnLink(fs: FileSystem, library: string): boolean {
   if (!statusOf(fs, library)?.isSymbolicLink()) return false;
   return !isSkillsFolder(resolve(dirname(library), fs.readlinkSync(library)));
 }
 
-/** Only once Claude Code finds the skills there: until then it would lose those that leave their folder. */
+/** Moves a folder's skills in, once Claude Code finds them there: until then it would lose those that leave. */
 async function collect(context: MainContext, folder: string, global: string): Promise<void> {
   const { fs, folders } = context.services;
   const isFound = attempt(() => esMismoArbol(fs, claudeSkills(folders.home), global));
   if (isFound) await migraSkillsAGlobal(context, folder, global);
 }
 
-/** What a kill has left in and beside the skills folder. */
+/** Clears what a kill has left in and beside the skills folder. */
 async function sweep({ services }: MainContext, global: string): Promise<void> {
   await attemptAsync(() => sweepDeleted(services.fs, global));
   await attemptAsync(() => sweepDrafts(services, global));
@@ -88,7 +88,7 @@ async function linkLibrary(context: MainContext, root: string, global: string): 
 
 const queues = new WeakMap<MainContext, InTurn>();
 
-/** For all that brings skills into the skills folder: two at once would take each other's for collisions. */
+/** Does one piece of work at a time that brings skills in: two at once would take each other's for collisions. */
 export function inTurn<T>(context: MainContext, work: () => Promise<T>): Promise<T> {
   const queue = queues.get(context) ?? createQueue();
   queues.set(context, queue);

@@ -10,7 +10,7 @@ import { originOf } from '../origin.ts';
 import { isWithinReach, skillNames } from './folders.ts';
 import { leeOrigen, SKILL_FILE, SKILL_FILE_CAP } from './marks.ts';
 
-/** Empty when it is missing, over the cap or unreadable. */
+/** A skill's text; empty when it is missing, over the cap or unreadable. */
 export function skillText(fs: FileSystem, skill: string): string {
   const read = readFileBounded(fs, join(skill, SKILL_FILE), SKILL_FILE_CAP);
   return read.ok ? read.text : '';
@@ -22,7 +22,7 @@ function entryOf(fs: FileSystem, global: string, dir: string): SkillEntry {
   return { name: name || dir, desc: description, dir, icon, category, origin: originOf(dir, leeOrigen(fs, skill)) };
 }
 
-/** A few hundred small files are read in one go when the disk is quick, else with a rest after every few. */
+/** Lists the skills. A few hundred are read in one go when the disk is quick, else with a rest after every few. */
 export async function listSkills(context: MainContext): Promise<SkillEntry[]> {
   const { fs, clock } = context.services;
   const global = dataRoot.zuvSkillsDir;

@@ -12,7 +12,7 @@ import { copySkill, publish } from './transfer.ts';
 
 const DIGEST_SHOWN = 12;
 
-/** Beside the skills folder, where no agent takes it for a skill. */
+/** The place for a replaced skill: beside the skills folder, where no agent takes it for one. */
 const placeAside = (fs: FileSystem, skill: string, mark: string) =>
   `${fs.realpathSync(dirname(skill))}${SET_ASIDE}${basename(skill)}-${mark}`;
 

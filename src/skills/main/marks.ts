@@ -15,7 +15,7 @@ export const SKILL_FILE_CAP = 8 * MiB;
 const MARK_CAP = 4 * KiB;
 const PERMISSIONS = 0o777;
 
-/** Undefined without a mark. One that cannot be understood counts as the user's own. */
+/** Reads a skill's mark. Undefined without one; what cannot be understood counts as the user's own. */
 export function leeOrigen(fs: FileSystem, skill: string): SkillOrigin | undefined {
   const mark = readFileBounded(fs, join(skill, CENTINELA), MARK_CAP);
   if (!mark.ok && mark.reason === 'enoent') return undefined;
@@ -23,7 +23,7 @@ export function leeOrigen(fs: FileSystem, skill: string): SkillOrigin | undefine
   return isOrigin(origin) ? origin : 'propia';
 }
 
-/** The mark replaces whatever has its name: written through a link, it would end up in another file. */
+/** Marks a skill's origin. The mark replaces whatever has its name: through a link it would end up in another file. */
 export function ponOrigen(fs: FileSystem, skill: string, origin: unknown): Answer<{ origen: SkillOrigin }> {
   const origen = normalOrigin(String(origin ?? ''));
   if (!isOrigin(origen)) return { ok: false, error: 'origen inválido' };
@@ -36,7 +36,7 @@ export function ponOrigen(fs: FileSystem, skill: string, origin: unknown): Answe
   }
 }
 
-/** Byte by byte, so that a text in another encoding stays what it is: `edit` gets and answers one character a byte. */
+/** Edits a text byte by byte, so that its encoding stays what it is: `edit` gets and answers one character a byte. */
 export function editText(fs: FileSystem, file: string, edit: (text: string) => string): void {
   const bytes = readFileBufBounded(fs, file, SKILL_FILE_CAP);
   if (!bytes) throw new Error(`${file} cannot be read`);
@@ -46,7 +46,7 @@ export function editText(fs: FileSystem, file: string, edit: (text: string) => s
 
 export const asBytes = (text: string) => Buffer.from(text).toString('latin1');
 
-/** For a copy under a new name. A failure leaves the old text, and a link gives way to a text of the copy's own. */
+/** Writes a copy's new name into its text. A failure leaves the old one, and a link gives way to a text of its own. */
 export function renameInText(fs: FileSystem, skill: string, name: string): void {
   attempt(() => editText(fs, join(skill, SKILL_FILE), (text) => reescribeNombre(text, asBytes(name))));
 }

@@ -15,9 +15,9 @@ import { deleteCopied, mueveSkill, sweepDeleted } from './transfer.ts';
 export interface Migration {
   movidas: string[];
   renombradas: { de: string; a: string }[];
-  /** Deleted, because the skills folder has the very same ones. */
+  /** The skills that were deleted, because the skills folder has the very same ones. */
   iguales: string[];
-  /** They stay where they were. */
+  /** The skills that stay where they were. */
   falladas: string[];
 }
 
@@ -97,7 +97,7 @@ async function take(job: Job, offer: Offer): Promise<void> {
   if (own === claudeSkills(job.folder)) attempt(() => fs.rmdirSync(own));
 }
 
-/** What may leave a folder for the global one. */
+/** What may leave a folder for the skills folder. */
 async function freeOffers(context: MainContext, folder: string, global: string): Promise<Offer[]> {
   const offers = ownSkills(folder).flatMap((own) => attempt(() => offerOf(context, folder, own, global)) ?? []);
   const free = await untracked(context.services, offers);

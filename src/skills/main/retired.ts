@@ -7,9 +7,9 @@ import { MiB } from '../../base/sizes.ts';
 
 /** A file that came with the application's skills and no longer does. */
 export interface Retired {
-  /** Below a skills folder. */
+  /** The file's place below a skills folder. */
   path: string;
-  /** SHA-256 of the copy that was distributed. Without one, no file is taken for it. */
+  /** The SHA-256 of the copy that was distributed. Without one, no file is taken for it. */
   digest?: string;
 }
 

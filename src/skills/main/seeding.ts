@@ -36,7 +36,7 @@ interface Copy {
 
 const bundleOf = ({ folders }: Services) => join(folders.application, 'skills');
 
-/** Those of a folder's skills that are not, byte for byte, what the application itself puts there. */
+/** The skills in a folder that are not, byte for byte, what the application itself puts there. */
 export async function foreignSkills({ services }: MainContext, folder: string, names: string[]): Promise<string[]> {
   const { fs } = services;
   const foreign: string[] = [];
@@ -125,7 +125,7 @@ async function seedFolder(context: MainContext, bundle: Bundle, target: string):
   }
 }
 
-/** Rejects at the first skills folder that cannot be had, and leaves out those after it. */
+/** Brings the skills to every folder. It rejects at the first that cannot be had, and leaves out those after it. */
 export async function seedSkills(
   context: MainContext,
   codexHomes: readonly string[],
@@ -144,8 +144,8 @@ export async function seedSkills(
 }
 
 /**
- * Begins once the start has had the disk, and after `ensureGlobalSkills`: what it wrote earlier into a library that then
- * gives way to a link would stay behind there, in the user's own folders.
+ * Brings the skills once the start has had the disk, and after `ensureGlobalSkills`: what came earlier into a library
+ * that then gives way to a link would stay behind there, in the user's own folders.
  */
 export function seedBundledSkills(context: MainContext, codexHomes: readonly string[]): void {
   const seed = () => inTurn(context, () => seedSkills(context, codexHomes));

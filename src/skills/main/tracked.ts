@@ -18,7 +18,7 @@ export interface Entries {
 }
 
 interface Placed extends Entries {
-  /** Of the repository that the folder lies in. */
+  /** The index of the repository that the folder lies in. */
   index: string | undefined;
   /** What begins the paths of the folder's entries there. */
   prefix: string;
@@ -27,7 +27,7 @@ interface Placed extends Entries {
 /** The volumes of macOS ignore case, and how an accent is composed. */
 const comparable = (path: string) => path.normalize('NFC').toLowerCase();
 
-/** Worktrees and submodules have their repository elsewhere, and only a note of its place. */
+/** The repository that a note names. Worktrees and submodules have theirs elsewhere, and only a note of its place. */
 function noted(fs: FileSystem, note: string): string {
   const read = readFileBounded(fs, note, NOTE_CAP);
   const place = read.ok && /^gitdir: (.+?)[\r\n]*$/s.exec(read.text)?.[1];
@@ -76,7 +76,7 @@ async function trackedIn({ fs, clock }: Services, index: string, folders: string
   return tracked;
 }
 
-/** A skill that was cloned is one. What a link leads to may be, too, but the link is none. */
+/** Whether a skill is a repository itself, as a cloned one is. A link is none, even when it leads to one. */
 export function isRepository(fs: FileSystem, path: string): boolean {
   return statusOf(fs, path)?.isDirectory() === true && statusOf(fs, join(path, '.git')) !== undefined;
 }
@@ -93,7 +93,7 @@ function placed(fs: FileSystem, { folder, names }: Entries): Placed {
   };
 }
 
-/** The paths of those entries that git does not track. One of which that cannot be told is not among them. */
+/** The paths of those entries that git does not track. One that cannot be judged is not among them. */
 export async function untracked(services: Services, entries: Entries[]): Promise<Set<string>> {
   const asked = entries.filter(({ names }) => names.length > 0);
   const all = asked.flatMap((one) => attempt(() => placed(services.fs, one)) ?? []);

@@ -18,10 +18,10 @@ import { anchorOutwardLinks } from './outward.ts';
 const DRAFT = '.partial-';
 const DELETED = '.borrada-';
 
-/** A free name beside the skills folder. Another application on the same data root takes other names. */
+/** A free name for a draft beside the skills folder. Another application on the same data root takes other names. */
 export const draftFor = (fs: FileSystem, skillsFolder: string) => fs.realpathSync(skillsFolder) + DRAFT + randomHex(6);
 
-/** Some tools make their folders read-only. Such a folder can be neither marked nor moved. */
+/** Makes a folder writable. Some tools leave theirs read-only, and it could then be neither marked nor moved. */
 function makeWritable(fs: FileSystem, path: string): void {
   const status = fs.lstatSync(path);
   if (status.isDirectory() && ~status.mode & PRIVATE_FOLDER) fs.chmodSync(path, status.mode | PRIVATE_FOLDER);
@@ -57,7 +57,7 @@ export async function publishSkill(
   }
 }
 
-/** Also copies a part of a skill, for which `skillsFolder` has to be given. */
+/** Copies a skill, or a part of one, for which `skillsFolder` has to be given. */
 export async function copySkill(
   context: MainContext,
   source: string,
@@ -100,8 +100,8 @@ async function publishTogether(
 }
 
 /**
- * All of them arrive at once or none does: a copy that had to wait in the skills folder would grow old beside the skill
- * in use, and take its place later.
+ * Copies skills so that all arrive at once or none does: one that had to wait in the skills folder would grow old
+ * beside the skill in use, and take its place later.
  */
 export async function copyTogether(context: MainContext, skills: { from: string; to: string }[], folder: string) {
   const copies = skills.map(({ from, to }) => ({ from, name: basename(to) }));
@@ -127,7 +127,7 @@ export async function copyAllOf(
   });
 }
 
-/** Answers where it lies now: at its old place when it cannot be renamed. */
+/** Takes a skill's name away, and answers where it lies now: at its old place when it cannot be renamed. */
 function takeName(fs: FileSystem, skill: string): string {
   const nameless = join(dirname(skill), DELETED + randomHex(6));
   const renamed = attempt(() => {
@@ -141,7 +141,7 @@ export async function deleteSkill(fs: FileSystem, skill: string): Promise<void> 
   await removeTreeAsync(fs, takeName(fs, skill));
 }
 
-/** For a skill of which the skills folder has a copy. One that was changed since `seenAt` stays. */
+/** Deletes a skill of which the skills folder has a copy. One that was changed since `seenAt` stays. */
 export async function deleteCopied(fs: FileSystem, skill: string, seenAt: number): Promise<void> {
   const nameless = takeName(fs, skill);
   const changedAt = await attemptAsync(() => lastChangeIn(fs, nameless));
@@ -159,7 +159,7 @@ function tryRename(context: MainContext, source: string, target: string): boolea
   return renamed ?? false;
 }
 
-/** Rejects with the whole skill at its old place. No reader ever sees a part of it at the new one. */
+/** Moves a skill, or rejects with all of it at its old place. No reader ever sees a part of it at the new one. */
 export async function mueveSkill(context: MainContext, source: string, target: string): Promise<void> {
   const { fs } = context.services;
   if (tryRename(context, source, target)) return;

@@ -8,7 +8,7 @@ import { dataRoot, zuvPaths } from '../../workspaces/main/index.ts';
 import { waits } from '../waits.ts';
 
 interface Watched {
-  /** Tells the folder from another one that has taken its place. */
+  /** What tells the folder from another one that has taken its place. */
   identity: string;
   watcher?: FSWatcher;
 }
@@ -42,7 +42,7 @@ function watchFolders(context: MainContext, targets: Set<string>): { started: Pr
     });
   }
 
-  /** A sync client replaces whole folders, and a drive comes back: the old watch then hears nothing more. */
+  /** Watches a folder anew once another one stands there, as after a sync: the old watch hears nothing more. */
   async function look(target: string): Promise<void> {
     // Never blocks, however long a drive takes to answer.
     const status = await attemptAsync(() => fs.promises.stat(target));
@@ -56,7 +56,7 @@ function watchFolders(context: MainContext, targets: Set<string>): { started: Pr
     if (known) noteChange();
   }
 
-  /** One after the other: a drive that does not answer holds one of the few threads that all files share. */
+  /** Looks at one folder after the other: a drive that does not answer holds one of the few threads for all files. */
   async function lookAtAll(): Promise<void> {
     if (isLooking) return;
     isLooking = true;
@@ -67,7 +67,7 @@ function watchFolders(context: MainContext, targets: Set<string>): { started: Pr
   const stopLooking = clock.every(waits.dashLook, lookAtAll);
   return {
     started: lookAtAll(),
-    /** What has changed until then is still told. */
+    /** Ends the watch. What has changed until then is still told. */
     stop() {
       isOver = true;
       stopLooking();

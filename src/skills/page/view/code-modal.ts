@@ -2,7 +2,7 @@ import { $, closeModal, create, onBackdropClick, openModal } from '../../../ui/p
 
 const NO_TEXT = '(empty)';
 
-/** Whole lines. Only the parts in view are laid out, so a text may be as long as it likes. */
+/** Cuts a text into parts of whole lines. Only those in view are laid out, so it may be as long as it likes. */
 const PARTS = /.{1,8000}[^\n]*\n?/gs;
 
 const close = () => closeModal($('codeModal'));
@@ -12,7 +12,7 @@ export function startCodeModal(): void {
   onBackdropClick($('codeModal'), close);
 }
 
-/** A text to read. */
+/** Shows a text to read. */
 export function showCodeModal(title: string, text: string): void {
   const body = $('codeModalText');
   Object.assign($('codeModalTitle'), { textContent: title, title });

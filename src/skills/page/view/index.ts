@@ -12,7 +12,7 @@ const SHARE = 'Compartir skill…';
 const markAs = (origin: SkillOrigin) => `Marcar como ${origin}`;
 const ORIGIN_STAYS = 'No se pudo cambiar el origen';
 
-/** While agents work, the folder beside the skills changes all the time. */
+/** How long changes elsewhere are gathered: while agents work, the folder beside the skills changes all the time. */
 const AFTER_CHANGE = 500;
 
 let _skillFilter = '';
@@ -21,7 +21,7 @@ let _skillOrigin: SkillOrigin | undefined;
 /** Absent until they were read for the first time. */
 let skills: readonly SkillEntry[] | undefined;
 
-/** Each reading has a number, and the view shows the latest that has come. */
+/** The numbers of the last reading that began, and of the one in view: an older one may come later. */
 let asked = 0;
 let shown = 0;
 
@@ -50,7 +50,7 @@ async function readSkills(): Promise<void> {
   renderSkillMarket(found);
 }
 
-/** After a change elsewhere. */
+/** Reads the skills again, soon after a change elsewhere. */
 export function repaintSkills(): void {
   if (isDue || !isSeen()) return;
   isDue = true;

@@ -8,11 +8,11 @@ interface Row {
   skill: SkillEntry;
 }
 
-/** By the skill's folder. A row stays the same element, so whatever the user does with it outlives a change elsewhere. */
+/** The rows by their skill's folder. A row stays the same element, so whatever the user does with it lasts. */
 let rows = new Map<string, Row>();
 const groups = new Map<string, HTMLElement>();
 
-/** Tab stops once in the list, arrows go on. */
+/** The row at which Tab stops. From there, arrows go through the list. */
 let tabStop: HTMLElement | undefined;
 
 const list = () => $('zuvSkillsList');
@@ -79,7 +79,7 @@ function groupFor(category: string): HTMLElement {
   return group;
 }
 
-/** The pills of `origin` are marked. */
+/** Brings the list up to date. The pills of `origin` are marked. */
 export function paintGroups(shown: readonly SkillGroup[], origin?: SkillOrigin): void {
   const hadFocus = list().contains(document.activeElement);
   const stale = new Set(list().querySelectorAll('.skill-group, .skill-row'));

@@ -35,7 +35,7 @@ export function renderSkillMarket(skills: readonly SkillEntry[]): void {
   setShown($('skillMarketNone'), found.size === 0);
 }
 
-/** `readAgain` brings the view up to date. */
+/** Lists the catalog. `readAgain` brings the view of the installed skills up to date. */
 export function startMarket(skills: () => readonly SkillEntry[], readAgain: () => Promise<void>): void {
   const render = () => renderSkillMarket(skills());
 

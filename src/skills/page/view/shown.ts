@@ -12,7 +12,7 @@ export interface SkillGroup {
   skills: SkillEntry[];
 }
 
-/** `text` is trimmed and in lower case. Without an origin, those of both. */
+/** What the user looks for. `text` is trimmed and in lower case. Without an origin, skills of both are found. */
 export interface SkillFilter {
   text: string;
   origin?: SkillOrigin | undefined;
@@ -28,7 +28,7 @@ const isFound = (skill: SkillEntry, { text, origin }: SkillFilter) =>
 const byName = ({ category: one }: SkillGroup, { category: other }: SkillGroup) =>
   Number(one === UNCATEGORIZED) - Number(other === UNCATEGORIZED) || one.localeCompare(other);
 
-/** The categories by name; the skills of each as they came. */
+/** Puts the found skills into their categories: these by name, the skills of each as they came. */
 export function groupsOf(skills: readonly SkillEntry[], filter: SkillFilter): SkillGroup[] {
   const found = skills.filter((skill) => isFound(skill, filter));
   const groups = new Map(found.map((skill) => [categoryOf(skill), [] as SkillEntry[]]));
@@ -43,7 +43,8 @@ export const isInstalled = ({ name }: CatalogSkill, skills: readonly SkillEntry[
   skills.some((skill) => skill.name.toLowerCase() === name);
 
 /**
- * A skill may come from anybody, so only a file of this computer is ever asked for, and as a picture, which runs nothing.
+ * The sign or picture of a skill. It may come from anybody, so only a file of this computer is ever asked for, and as a
+ * picture, which runs nothing.
  */
 export function iconOf(icon: string): { glyph: string; picture?: string } {
   if (!PICTURE.test(icon)) return { glyph: icon || NO_ICON };
