@@ -13,7 +13,7 @@ export interface Detailed {
 
 const FEWEST = 2;
 
-/** One line for each name, or for as many as fit, and then how many more there are. */
+/** Makes a line for each name, or for as many as fit, and then one that tells how many more there are. */
 export function linesFor(names: string[], room: number): string[] {
   const lines = Math.max(FEWEST, room);
   if (names.length <= lines) return names;

@@ -7,7 +7,7 @@ export interface AddressQuestion {
   /** The id of the dialog's layer. It is open once at most. */
   layer: string;
   title: string;
-  /** Paragraph by paragraph. Texts stay texts, whoever wrote them. */
+  /** The paragraphs. Texts stay texts, whoever wrote them. */
   body: (Node | string)[][];
   /** The name of the service where that person has an address. */
   service: string;
@@ -15,7 +15,7 @@ export interface AddressQuestion {
   /** The button that sends, at rest and while `send` runs. */
   go: string;
   busy: string;
-  /** Answers what the user reads when it failed, and nothing when it worked: the dialog then closes. Never rejects. */
+  /** Sends. It answers what the user reads when that failed, and nothing when the dialog may close. Never rejects. */
   send(email: string): Promise<string | undefined>;
 }
 
@@ -25,10 +25,10 @@ const noAddress = (service: string) => `Escribe un email válido de ${service}.`
 
 const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
 
-/** It never changes while the application runs. */
+/** The service, which never changes while the application runs. */
 let known: Awaited<ReturnType<Api['shareService']>> | undefined;
 
-/** Asked for before the first dialog needs it: what the user types at once is to land there, not in the chat behind. */
+/** Asks for the service before a dialog needs it: what the user types at once must not land in the chat behind. */
 export async function learnShareService(api: Pick<Api, 'shareService'>) {
   known ??= await api.shareService();
   return known;

@@ -15,14 +15,15 @@ export const FIXED_LOOK = {
 
 const FACES = ['Ubuntu Mono', 'ABeeZee'];
 
-/** Only the application's own faces and the machine's exist: no font service is asked, and any other name falls back. */
+/** Loads a face of the application or the machine. No font service is asked, and any other name falls back. */
 export function loadFont(family: string): void {
   void attemptAsync(() => document.fonts.load(`1em "${family}"`));
 }
 
 /**
- * For a page that begins with chats: a face is otherwise read at its first use, and that text would be laid out twice.
- * The first one holds the page up for a tenth of a second, so it is not for one that begins with the sign-in.
+ * Loads the application's faces, for a page that begins with chats: a face is otherwise read at its first use, and that
+ * text would be laid out twice. The first one holds the page up for a tenth of a second, so a page that begins with the
+ * sign-in does without.
  */
 export function loadFaces(): void {
   for (const face of FACES) loadFont(face);

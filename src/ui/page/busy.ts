@@ -13,7 +13,7 @@ export interface BusyHold {
   release(): void;
 }
 
-/** The application menu can start one operation over another. The last one is on show. */
+/** The operations under way, as the application menu can start one over another. The last one is on show. */
 let covers: Cover[] = [];
 let plainHold: BusyHold | undefined;
 
@@ -51,14 +51,14 @@ export function holdBusy(text: string, onCancel?: () => void): BusyHold {
   };
 }
 
-/** For callers that keep no hold: they share one, and the last to show it decides its text and its button. */
+/** Covers the page for callers that keep no hold. They share one: the last to show it decides its text and button. */
 export function showBusy(text?: string, onCancel?: () => void): void {
   const replaced = plainHold;
   plainHold = holdBusy(text || 'Trabajando…', onCancel);
   replaced?.release();
 }
 
-/** An empty text brings back the first one. */
+/** Changes the text on show. An empty one brings back the first. */
 export function setBusyText(text: string): void {
   const front = covers.at(-1);
   if (front) front.text = text || front.firstText;

@@ -5,11 +5,11 @@ import { closeModal, onBackdropClick, openModal } from './modal.ts';
 
 /** What a question is about. */
 export interface Subject {
-  /** Shown above the text, so that nobody agrees to it for another one. */
+  /** The names that are shown above the text, so that nobody agrees to it for another one. */
   names?: string[];
-  /** In place of plain names, where more has to be read before anyone agrees. */
+  /** What is shown in place of plain names, where more has to be read before anyone agrees. */
   about?: Detailed[];
-  /** Marked on the page while the question is open. */
+  /** What is marked on the page while the question is open. */
   marks?: HTMLElement[];
 }
 
@@ -17,7 +17,7 @@ export interface Question extends Subject {
   text: string;
   /** The label of the button that agrees; "Sí" when absent. */
   yes?: string;
-  /** What it takes away comes back by no undo, so the button that agrees is a red one. */
+  /** Whether it takes something away for good. Then the button that agrees is a red one. */
   forGood?: boolean;
   /** The label of a second, destructive way to agree; no such button when absent. */
   danger?: string;
@@ -25,7 +25,7 @@ export interface Question extends Subject {
   no?: string;
   /** The label of the button that cancels; "Cancelar" when absent. */
   cancel?: string;
-  /** It comes by itself, so no key of a text that is being typed may answer it. */
+  /** Set when it comes by itself, so that no key of a text that is being typed answers it. */
   comesUnasked?: true;
 }
 
@@ -47,7 +47,7 @@ export function startConfirm(): void {
   onBackdropClick($('confirmClose'), () => finish('cancel'));
 }
 
-/** A question may arrive while the user types, and the next space bar must not agree to it. */
+/** What has the focus first. A question may come while the user types, and the next blank must not agree to it. */
 function firstStop({ about, comesUnasked }: Question) {
   // There the arrow keys scroll.
   if (about) return 'confirmNames';

@@ -5,11 +5,11 @@ import { placeBelow } from './popup.ts';
 
 export interface DropDown {
   close(): void;
-  /** Once the page stands. */
+  /** Wires the menu, once the page stands. */
   start(): void;
 }
 
-/** A menu that the markup holds below its button. It is filled each time that it opens; `first` then has the focus. */
+/** Makes a menu of what the markup holds below a button. Each opening fills it, and `first` then has the focus. */
 export function createDropDown(
   buttonId: string,
   menuId: string,

@@ -3,7 +3,7 @@
 const focusBefore = new WeakMap<HTMLElement, Element | null>();
 
 /**
- * As on a toolbar, a pressed button leaves the cursor in the text that is being written. One that closes its popup
+ * Has a pressed button leave the cursor in the text that is being written, as on a toolbar. One that closes its popup
  * leaves it there, so that the popup hands it back.
  */
 export function startFocus(): void {
@@ -15,12 +15,12 @@ export function startFocus(): void {
   });
 }
 
-/** Before a popup takes the focus. */
+/** Remembers the focus before a popup takes it. */
 export function borrowFocus(popup: HTMLElement): void {
   if (!popup.contains(document.activeElement)) focusBefore.set(popup, document.activeElement);
 }
 
-/** A focus that is in the popup goes back to where it was, or else to `otherwise`. */
+/** Gives a focus that is in the popup back to where it was, or else to `otherwise`. */
 export function returnFocus(popup: HTMLElement, otherwise?: HTMLElement | null): void {
   for (const next of [focusBefore.get(popup), otherwise]) {
     if (popup.contains(document.activeElement) && next instanceof HTMLElement) next.focus({ preventScroll: true });

@@ -3,12 +3,12 @@ import { focusNext, placeAt, walkWithArrows } from './popup.ts';
 
 interface MenuEntry {
   label: string;
-  /** `at`: where it was chosen, for a menu that follows this one. */
+  /** What choosing it does. `at` is where it was chosen, for a menu that follows this one. */
   fn(at: { x: number; y: number }): void;
   id?: string;
   danger?: boolean;
   disabled?: boolean;
-  /** Under the label: what a disabled item waits for. */
+  /** What a disabled item waits for, shown under the label. */
   hint?: string;
   sep?: undefined;
 }
@@ -18,7 +18,7 @@ export type MenuItem = MenuEntry | { sep: true };
 export interface MenuOptions {
   /** A search box above the items. */
   filter?: boolean;
-  /** With `filter`: no item shows until something is typed. */
+  /** Whether no item shows until something is typed. It needs `filter`. */
   searchOnly?: boolean;
   searchPh?: string;
   /** What the items act on: marked while the menu is open, and while one is that follows it. */
@@ -98,7 +98,7 @@ function searchBox(items: HTMLElement[], { searchOnly, searchPh = 'Buscar skillâ
   return box;
 }
 
-/** The keys of an open menu: none of them reaches the page. */
+/** Handles the keys of an open menu. None of them reaches the page. */
 export function followMenuKeys(menu: HTMLElement, close: () => void): void {
   menu.addEventListener('keydown', (event) => {
     event.stopPropagation();
@@ -111,7 +111,7 @@ export function followMenuKeys(menu: HTMLElement, close: () => void): void {
   });
 }
 
-/** The page's small floating menu; there is one at a time. It takes the keyboard, and hands it back when it closes. */
+/** Opens the page's small floating menu, one at a time. It takes the keyboard, and hands it back when it closes. */
 export function kbCtxMenu(x: number, y: number, items: MenuItem[], options: MenuOptions = {}): HTMLElement {
   closeKbCtx();
   const menu = create('div', { id: 'kbCtxMenu', className: 'kb-ctx', role: 'menu', tabIndex: -1 });

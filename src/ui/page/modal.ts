@@ -4,26 +4,26 @@ import { focusNextControl } from './popup.ts';
 export interface ModalOptions {
   /** Takes the focus when the layer comes to the front. */
   focus: HTMLElement;
-  /** Without it, Escape does nothing while the layer is in front. */
+  /** What Escape does. Without it, nothing happens while the layer is in front. */
   onEscape?: () => void;
 }
 
 interface Modal extends ModalOptions {
   layer: HTMLElement;
   height: number;
-  /** Of all openings since the page began. */
+  /** Its number among all openings since the page began. */
   opening: number;
 }
 
 let openings = 0;
 
-/** From back to front, as they are painted: the keyboard belongs to the layer that the user sees. */
+/** The open layers from back to front, as they are painted: the keyboard belongs to the one that the user sees. */
 const modals: Modal[] = [];
 
 /** Where the focus goes when the last layer closes. */
 let focusBehind: Element | null = null;
 
-/** Asked before anything else in the page. */
+/** Takes keys before anything else in the page. */
 let claimant: ((event: KeyboardEvent) => boolean) | undefined;
 
 export function startModals(): void {
@@ -33,12 +33,12 @@ export function startModals(): void {
 
 export const isModalOpen = () => modals.length > 0;
 
-/** Also tells a layer from the same one that was opened anew, perhaps with another question. */
+/** The open layers, each with its opening: the same one may have been opened anew, with another question. */
 export const modalsOpen = (): (string | number)[][] => modals.map(({ layer, opening }) => [layer.id, opening]);
 
 /**
- * While `holder` has the focus, every key is offered to `takes` first. One that it takes does nothing more, not in the
- * menu either. A claim ends with that focus, so none outlives the window that it was made in, however that closes.
+ * Offers every key to `takes` first, for as long as `holder` has the focus. One that it takes does nothing more, not in
+ * the menu either. A claim ends with that focus, so none outlives the window that it was made in, however that closes.
  */
 export function claimKeys(holder: HTMLElement, takes: (event: KeyboardEvent) => boolean, onEnd: () => void): void {
   holder.focus();
@@ -71,7 +71,7 @@ export function closeModal(layer: HTMLElement): void {
   if (next instanceof HTMLElement) next.focus({ preventScroll: true });
 }
 
-/** Neither the end of a selection that began in the card counts, nor the second half of the double click that opened it. */
+/** Hears clicks beside a layer's card, but neither the end of a selection in it nor the double click that opened it. */
 export function onBackdropClick(layer: HTMLElement, run: () => void): void {
   let pressedInCard = false;
   layer.addEventListener('mousedown', (event) => {
@@ -88,7 +88,7 @@ function forget(layer: HTMLElement): void {
   if (index >= 0) modals.splice(index, 1);
 }
 
-/** The shell draws its menus and dialogs beside the body; they keep their own keys and focus. */
+/** Whether the page itself is meant. The shell's menus and dialogs lie beside the body, with keys of their own. */
 const isInPage = (target: EventTarget | null) =>
   !(target instanceof Element) || target.parentElement !== document.documentElement || target === document.body;
 
@@ -111,7 +111,7 @@ function takeKey(event: KeyboardEvent): void {
   else if (!event.repeat) front.onEscape?.();
 }
 
-/** What asks for the focus from behind a layer, a panel that just opened for one, gets it when the layer closes. */
+/** Keeps the focus in the front layer. What asks for it behind, as a panel that opens, gets it when that closes. */
 function keepFocus({ target }: FocusEvent): void {
   const front = modals.at(-1);
   if (!front || !(target instanceof Element) || !isInPage(target) || front.layer.contains(target)) return;

@@ -12,7 +12,7 @@ type OnEnd = (name: string, byKey: boolean) => void;
 
 let latest: HTMLInputElement | undefined;
 
-/** Whatever takes the focus now ends the rename, with as much of the name as is there. */
+/** Whether a name is being typed. Whatever takes the focus now ends that, with as much of the name as is there. */
 export const isNaming = () => document.activeElement === latest;
 
 /** Puts a field for a name into `place`. It ends once, with Enter, Escape or by losing the focus. */

@@ -4,12 +4,12 @@ import { $, create, tellHeight } from './elements.ts';
 
 let standing: HTMLElement[] = [];
 
-/** The page begins below them. */
+/** Has the page begin below the notices. */
 export const startNotices = () => tellHeight($('notices'), '--notices-height');
 
 const draw = () => $('notices').replaceChildren(...standing);
 
-/** For a trouble that lasts. It stays in view until the answer is called. */
+/** Shows a trouble that lasts. It stays in view until the answer is called. */
 export function holdNotice(text: string): () => void {
   const notice = create('p', {}, canonicalProductText(text));
   standing.push(notice);

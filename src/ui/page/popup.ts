@@ -3,11 +3,11 @@
 const MARGIN = 8;
 const CONTROLS = 'a[href], button, input, select, textarea, [contenteditable], [tabindex], pre';
 
-/** Some menu, drop-down or dialog is on screen. */
+/** Whether some menu, drop-down or dialog is on screen. */
 export const isPopupOpen = () =>
   [...document.querySelectorAll('[role="menu"], [role="dialog"]')].some((popup) => popup.checkVisibility());
 
-/** As near to the point as the window allows. The popup must be shown, for it is measured. */
+/** Places a popup as near to the point as the window allows. It must be shown, for it is measured. */
 export function placeAt(popup: HTMLElement, x: number, y: number): void {
   const top = Number.parseFloat(getComputedStyle(document.documentElement).getPropertyValue('--shell-top')) || 0;
   popup.style.left = `${Math.max(MARGIN, Math.min(x, innerWidth - popup.offsetWidth - MARGIN))}px`;
@@ -27,7 +27,7 @@ export function walkWithArrows(event: KeyboardEvent, stops: Iterable<HTMLElement
   return true;
 }
 
-/** Wraps around at both ends. */
+/** Moves the focus to the next of the usable `stops`, around both ends. */
 export function focusNext(stops: Iterable<HTMLElement>, backwards: boolean): void {
   const usable = [...stops].filter((stop) => !stop.matches(':disabled') && stop.checkVisibility());
   if (backwards) usable.reverse();
@@ -41,7 +41,7 @@ function isTabStop(control: HTMLElement): boolean {
   return control.localName === 'pre' ? control.scrollWidth > control.clientWidth : control.tabIndex >= 0;
 }
 
-/** What Tab does by itself, kept inside `area`. */
+/** Does what Tab does by itself, but stays inside `area`. */
 export function focusNextControl(area: HTMLElement, backwards: boolean): void {
   focusNext([...area.querySelectorAll<HTMLElement>(CONTROLS)].filter(isTabStop), backwards);
 }

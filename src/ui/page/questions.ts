@@ -9,7 +9,7 @@ export function startQuestions(inWebMode: boolean): void {
   webMode = inWebMode;
 }
 
-/** One line of text, or null when cancelled. A second prompt lies over the first, which keeps what was typed. */
+/** Asks for one line of text: null when cancelled. A second prompt lies over the first, which keeps what was typed. */
 export function zuvWebPrompt(message: string, initial = ''): Promise<string | null> {
   const field = create('input', {
     type: 'text',
@@ -51,7 +51,7 @@ export function zuvWebPrompt(message: string, initial = ''): Promise<string | nu
   });
 }
 
-/** Yes or no. From a browser, where a click may aim at an older picture of the page, the yes is typed. */
+/** Asks for a yes or no. From a browser, where a click may aim at an older picture of the page, the yes is typed. */
 export async function zuvWebConfirm(message: string): Promise<boolean> {
   if (!webMode) return (await askConfirm({ text: message })) === 'yes';
   const typed = await zuvWebPrompt(`${message} Escribe «sí» para confirmar.`);

@@ -10,7 +10,7 @@ const placeAt = ({ target }: Event) =>
 
 let pressed: Element | null = null;
 
-/** The second half is for what the first one hit, never for what lies there now: a chat, or the button that agrees. */
+/** Drops the second half of a double click unless it hits what the first did, and not what lies there by now. */
 function swallowStray(event: MouseEvent): void {
   if (event.detail < 2) pressed = placeAt(event);
   else if (placeAt(event) !== pressed) {

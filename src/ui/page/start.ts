@@ -24,6 +24,6 @@ export function start({ api, storage, clock }: PageContext): void {
   startBusy();
   startConfirm();
   startQuestions(api.webMode);
-  // There a browser draws it, on another machine.
+  // In web mode a browser draws the page, on another machine.
   if (!api.webMode) spareSlowGraphics();
 }

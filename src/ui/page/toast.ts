@@ -8,14 +8,14 @@ const LETTER_MS = 50;
 // The stored state is settled before any feature starts, and may already have something to say.
 let clock: Clock = systemClock;
 let cancelHiding: Cancel | undefined;
-/** The latest is the one shown. */
+/** The texts that are held. The latest is the one shown. */
 let standing: { text: string }[] = [];
 
 export function startToast(pageClock: Clock): void {
   clock = pageClock;
 }
 
-/** No text hides the toast. */
+/** Shows a text; without one the toast is hidden. */
 function draw(text: string | undefined): void {
   cancelHiding?.();
   cancelHiding = undefined;
@@ -28,13 +28,13 @@ export function showToast(text: string, shownMs = SHOWN_MS): void {
   cancelHiding = clock.after(shownMs, () => draw(standing.at(-1)?.text));
 }
 
-/** For what comes while the user looks elsewhere, or is more than a few words: it stays until he can have read it. */
+/** Shows a text that is long, or comes while the user looks elsewhere. It stays until it can have been read. */
 export const showSentence = (text: string) => showToast(text, SHOWN_MS + text.length * LETTER_MS);
 
-/** For a screen reader alone, once it is silent. */
+/** Tells a screen reader alone, once it is silent. */
 export const say = (text: string) => $('spoken').replaceChildren(create('p', {}, text));
 
-/** For work that goes on behind the user's: the text stays, and returns after other toasts, until the answer is called. */
+/** Shows a text until the answer is called, for work that goes on behind the user's. It returns after other toasts. */
 export function holdToast(text: string): () => void {
   const hold = { text };
   standing.push(hold);
