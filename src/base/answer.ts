@@ -13,7 +13,7 @@ export function messageOf(failure: unknown): string {
   return typeof message === 'string' && message ? message : String(failure);
 }
 
-/** For a step whose failure must not stop its caller: its result, or undefined. Only a fault of our own code is told. */
+/** Does a step whose failure must not stop its caller: its result, or undefined. Only our own faults are told. */
 export function attempt<T>(step: () => T): T | undefined {
   try {
     return step();
@@ -23,7 +23,7 @@ export function attempt<T>(step: () => T): T | undefined {
   }
 }
 
-/** The same for a step that waits. It starts at once and never rejects. */
+/** Does the same with a step that waits. It starts at once and never rejects. */
 export async function attemptAsync<T>(step: () => T | Promise<T>): Promise<T | undefined> {
   try {
     return await step();

@@ -6,19 +6,20 @@ type Listener = (fault: Error) => void;
 const listeners = new Set<Listener>();
 let isTelling = false;
 
-/** A log that repeats itself hides the rest, and a loop of faults would fill it. */
+/** The most faults in a log: a loop of them would fill it. */
 const MOST_TOLD = 100;
 
-/** What the engine says without quoting a value: any other message may hold a secret. */
+/** The messages of the engine that quote no value. Any other may hold a secret. */
 const SAYABLE =
   /Cannot (?:read|set) properties of (?:undefined|null)|is not (?:a function|a constructor|iterable|defined)|before initialization|Assignment to constant variable|Maximum call stack size exceeded/;
 
-/** Without the lines of the message, which may look the same. */
+/** The lines of the stack, without those of the message, which may look the same. */
 const framesOf = ({ stack = '', message }: Error): string[] => stack.replace(message, '').match(/^ +at .+/gm) ?? [];
 
 /**
- * What the platform throws is its answer to an input, and so is a conversion that a value does not allow. Node names
- * itself in the uppermost frame or gives a code. Chromium's own functions have no frame, but their messages begin alike.
+ * Whether a failure is only the answer to an input: the platform threw it, or a value allows no conversion. Node names
+ * itself in the uppermost frame or gives a code. Chromium's own functions have no frame, but their messages begin
+ * alike.
  */
 function isAnswer(failure: Error): boolean {
   if ('code' in failure || /^(?:Failed to |Cannot convert object to primitive value)/.test(failure.message))
@@ -37,7 +38,7 @@ export function isFault(failure: unknown): failure is Error {
   return isWrong && !isAnswer(failure);
 }
 
-/** For whoever drops a failure. Any but a fault is nobody's business. */
+/** Tells of a failure that somebody drops, if it is a fault. Any other is nobody's business. */
 export function noteFault(failure: unknown): void {
   // A listener may drop failures too.
   if (isTelling || !isFault(failure)) return;
@@ -55,7 +56,7 @@ export function hearFaults(listener: Listener): void {
   listeners.add(listener);
 }
 
-/** For a log: each fault once, by its place in the code, without any value that it may quote. */
+/** Logs each fault once, by its place in the code, without any value that it may quote. */
 export function logFaults(log: (trace: string) => void): void {
   const told = new Set<string>();
   hearFaults((fault) => {

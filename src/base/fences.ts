@@ -5,14 +5,14 @@ export interface Span {
   end: number;
 }
 
-/** From the start of its opening line to behind its closing line, or to the end of the text. */
+/** A block from the start of its opening line to behind its closing line, or to the end of the text. */
 export interface FencedBlock extends Span {
   closed: boolean;
 }
 
 const FENCE_LINE = /(?<![^\n])[^\S\n]*(`{3,}|~{3,})([^\n]*\n?)/g;
 
-/** A closing line holds nothing but its fence, unless `looseEnds` allows text behind it. */
+/** Finds the blocks. A closing line holds nothing but its fence, unless `looseEnds` allows text behind it. */
 export function fencedBlocks(text: string, { looseEnds = false } = {}): FencedBlock[] {
   const blocks: FencedBlock[] = [];
   let open: { start: number; fence: string } | undefined;

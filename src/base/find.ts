@@ -1,9 +1,9 @@
-/** Up to here the engine's search is done in milliseconds even at its worst, and usually far sooner than ours. */
+/** The comparisons that the engine does in milliseconds even at its worst, and usually far sooner than we. */
 const COMPARISONS_MAX = 1e8;
-/** Short enough for the engine to stay fast on any text, long enough to rule out nearly every ordinary one. */
+/** How much is looked for first: little enough for the engine to stay fast, and enough to rule out most texts. */
 const HEAD_LENGTH = 200;
 
-/** `indexOf` for a long `wanted`. The engine's takes seconds when both texts are long and repeat themselves. */
+/** Does as `indexOf`, also when both texts are long and repeat themselves: the engine then takes seconds. */
 export function findText(text: string, wanted: string, from = 0): number {
   if ((text.length - from - wanted.length) * wanted.length <= COMPARISONS_MAX) return text.indexOf(wanted, from);
   const earliest = text.indexOf(wanted.slice(0, HEAD_LENGTH), from);

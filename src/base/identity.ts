@@ -5,7 +5,7 @@ export function docIdOf(document: unknown): string | undefined {
   return isRecord(document) && typeof document.docId === 'string' && document.docId ? document.docId : undefined;
 }
 
-/** A document without an identity is never distinct from another. */
+/** Whether two documents are different ones. One without an identity is never told from another. */
 export function docsDistintos(a: unknown, b: unknown): boolean {
   const [first, second] = [docIdOf(a), docIdOf(b)];
   return first !== undefined && second !== undefined && first !== second;

@@ -16,7 +16,7 @@ export function isRecord(value: unknown): value is Fields {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
-/** No fields for anything but a record. */
+/** The value as a record; without fields when it is none. */
 export function recordOf(value: unknown): Fields {
   return isRecord(value) ? value : {};
 }
@@ -31,10 +31,10 @@ export function textEntries(record: object): [string, string][] {
   return Object.entries(record).filter(([, value]) => typeof value === 'string');
 }
 
-/** How a JSON text may also write this sign. */
+/** The other way in which a JSON text may write this sign. */
 export const escaped = (sign: string) => `\\u${sign.charCodeAt(0).toString(16).padStart(4, '0')}`;
 
-/** Empty for anything but a text. */
+/** The value as a text; empty when it is none. */
 export function textOf(value: unknown): string {
   return typeof value === 'string' ? value : '';
 }

@@ -4,10 +4,10 @@ export function withoutTrailingSlashes(path: string): string {
   return path.slice(0, end);
 }
 
-/** As cards have always stored it: "#" and "?" stand for themselves. */
+/** The address of a file as cards have always stored it: "#" and "?" stand for themselves. */
 export const fileUrl = (path: string) => `file://${encodeURI(path)}`;
 
-/** One word of a POSIX shell, whatever it holds. */
+/** Makes one word of a POSIX shell, whatever the text holds. */
 export const shellWord = (text: string) => `'${text.replaceAll("'", `'\\''`)}'`;
 
 function segmentsOf(path: string): string[] {
@@ -31,7 +31,7 @@ export function isAtOrBelow(path: string, folder: string): boolean {
   return path === folder || isBelow(path, folder);
 }
 
-/** A photo library. Looking into one opens a system permission prompt. */
+/** Whether a folder is a photo library. Looking into one opens a system permission prompt. */
 export function esFototeca(name: string): boolean {
   return /\.(photoslibrary|photolibrary|aplibrary|migratedphotolibrary)$/i.test(name);
 }

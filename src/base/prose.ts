@@ -4,7 +4,7 @@
 /** A missing text counts as empty. */
 export type MaybeText = string | null | undefined;
 
-/** Whatever a reader may take for the end of a line. */
+/** What a reader may take for the end of a line. */
 export const LINE_BREAK = /\r\n|[\n\r\v\f\u0085\u2028\u2029]/;
 
 export function foldEmptyLines(text: string): string {
@@ -24,7 +24,7 @@ export function beginningOf(text: string, length: number): string {
   return beginning.replace(/\s+/g, ' ').trim().slice(0, length);
 }
 
-/** At most `length` characters, on one line. What is longer ends with a whole word, if it has any, and "…". */
+/** Cuts a text to `length` characters on one line. A cut one ends with a whole word, if it has any, and "…". */
 export function shortened(text: string, length: number): string {
   const beginning = beginningOf(text, length + 1);
   if (beginning.length <= length) return beginning;
@@ -44,7 +44,7 @@ export const literally = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, '
 
 const WORD_CHARACTER = '[\\p{L}\\p{M}\\p{N}_]';
 
-/** For `phrase`. The engine's own `\b` takes an accented letter for the end of a word. */
+/** The two ends of a word, for `phrase`. The engine's own `\b` takes an accented letter for one. */
 export const WORD_START = `(?<!${WORD_CHARACTER})`;
 export const WORD_END = `(?!${WORD_CHARACTER})`;
 

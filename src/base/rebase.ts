@@ -13,7 +13,7 @@ function jsonForm(path: string): string {
   return JSON.stringify(withoutTrailingSlashes(path)).slice(1, -1);
 }
 
-/** A backslash opens an escape unless it is itself the second half of one. */
+/** Whether a backslash opens an escape, and is not itself the second half of one. */
 function opensEscape(text: string, at: number): boolean {
   let run = 0;
   while (text[at - run] === '\\') run++;

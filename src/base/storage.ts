@@ -14,12 +14,12 @@ export interface KeyValueStorage {
 /** A value to set, a key to remove, or nothing to clear all. */
 export type StorageChange = [key: string, value: string] | [key: string] | [];
 
-/** A key that cannot be read counts as missing. */
+/** Reads a value. A key that cannot be read counts as missing. */
 export function readStored(storage: KeyValueStorage, key: string): string | null {
   return attempt(() => storage.getItem(key)) ?? null;
 }
 
-/** Null removes the key. False when the storage refused. */
+/** Writes a value; null removes the key. False when the storage refused. */
 export function writeStored(storage: KeyValueStorage, key: string, value: string | null): boolean {
   try {
     if (value === null) storage.removeItem(key);

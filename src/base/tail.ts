@@ -1,12 +1,12 @@
 /** The end of a text that grows without limit, such as a program's output. */
 export interface Tail {
   readonly text: string;
-  /** Some of its beginning is gone. */
+  /** Whether some of its beginning is gone. */
   readonly cut: boolean;
   add(piece: string): void;
 }
 
-/** Whenever the text passes `max` characters, the last half of that stays. */
+/** Makes an empty one. Whenever its text passes `max` characters, the last half of that stays. */
 export function createTail(max: number): Tail {
   const tail = {
     text: '',

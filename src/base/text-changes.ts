@@ -1,6 +1,6 @@
 // A long text, told by what has changed since another one: mostly it is one card of thousands, or the end of a chat.
 
-/** In order: new text, or from where to where the older text stands here too. */
+/** The parts of a text in order: new text, or from where to where the older text stands here too. */
 export type TextParts = (string | [from: number, to: number])[];
 
 const ID = '"id":"';
@@ -14,7 +14,7 @@ export function pieceEnd(text: string, start: number, size: number): number {
   return last >= '\ud800' && last <= '\udbff' ? end - 1 : end;
 }
 
-/** Compares blocks of so many characters. With small ones it takes longer, and tells less that was there before. */
+/** Compares two texts by blocks of `size`. Small ones take longer, and repeat less of what was there before. */
 export function changesIn(text: string, known: string, size = 2 ** 14): TextParts {
   const parts: TextParts = [];
   const fromEnd = known.length - text.length;
@@ -60,7 +60,7 @@ export function changesIn(text: string, known: string, size = 2 ** 14): TextPart
 export const joinParts = (known: string, parts: TextParts): string =>
   parts.map((part) => (typeof part === 'string' ? part : known.slice(...part))).join('');
 
-/** More of them take longer to pass than a copy of the text. */
+/** The most pieces. More of them take longer to pass than a copy of the text. */
 const MOST_PIECES = 1000;
 
 function piecesBetween(pieces: readonly string[], from: number, to: number): string[] {
@@ -75,7 +75,7 @@ function piecesBetween(pieces: readonly string[], from: number, to: number): str
   return found;
 }
 
-/** `joinParts` for a text in pieces that changes again and again: no step copies it, and in the end `join('')` does. */
+/** Does as `joinParts` with a text in pieces, which changes again and again: only `join('')` copies it, in the end. */
 export function changePieces(pieces: readonly string[], parts: TextParts): string[] {
   const changed = parts.flatMap((part) => (typeof part === 'string' ? part : piecesBetween(pieces, ...part)));
   return changed.length > MOST_PIECES ? [changed.join('')] : changed;

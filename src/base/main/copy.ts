@@ -9,9 +9,9 @@ import { entriesOf, inLanes, type Place, placeOf } from './tree.ts';
 import { PRIVATE, PRIVATE_FOLDER } from './write.ts';
 
 export interface CopyOptions {
-  /** Names directly in the source that are left out. */
+  /** The names directly in the source that are left out. */
   without?: string[];
-  /** Relative links get the absolute form of what they mean in the source. */
+  /** Gives relative links the absolute form of what they mean in the source. */
   anchorLinks?: boolean;
   /** Gets the path, from the source on, of each link that the target's disk cannot hold. Without it the copy fails. */
   leaveOut?(link: string): void;
@@ -21,7 +21,7 @@ interface Job extends Disk, CopyOptions {
   source: string;
   files: Place[];
   folders: { path: Place; mode: number }[];
-  /** False once a clone was refused. */
+  /** Whether to try clones: not once one was refused. */
   clones: boolean;
 }
 
@@ -50,7 +50,7 @@ async function copyLink(job: Job, source: Place, target: Place): Promise<void> {
   }
 }
 
-/** Some file systems let a copy share the blocks of its source, which takes neither time nor room. */
+/** Copies by a clone, which shares the blocks of its source and takes neither time nor room. Few disks have them. */
 async function tryClone(job: Job, source: Place, target: Place): Promise<boolean> {
   const { promises, constants } = job.fs;
   if (!job.clones) return false;
@@ -124,7 +124,7 @@ async function copyEntry(job: Job, source: Place, target: Place, without: string
   }
 }
 
-/** False when the source is gone. "No such file" may also speak of the target, or of a source that was being replaced. */
+/** Copies, or answers false when the source is gone: "no such file" may also mean the target, or one being replaced. */
 async function copyUnlessGone(job: Job, source: Place, target: Place): Promise<boolean> {
   for (let tried = 1; ; tried++) {
     try {

@@ -29,7 +29,7 @@ export async function flushAsync(fs: FileSystem, path: PathLike): Promise<void> 
   }
 }
 
-/** True when the folder was flushed, at the first or second try, or when the system cannot flush folders. */
+/** Flushes a folder, at the second try if need be. True also when the system cannot flush folders. */
 export function flushFolder({ fs, platform }: Disk, folder: string): boolean {
   for (let tried = 0; tried < TRIES; tried++) {
     try {
@@ -42,7 +42,7 @@ export function flushFolder({ fs, platform }: Disk, folder: string): boolean {
   return false;
 }
 
-/** As `flushFolder`, but it rejects with the second failure. */
+/** Does as `flushFolder`, but rejects with the second failure. */
 export async function flushFolderAsync({ fs, platform }: Disk, folder: PathLike): Promise<void> {
   for (let tried = 1; ; tried++) {
     try {

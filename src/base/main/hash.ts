@@ -8,8 +8,7 @@ export function sha256Hex(data: string | Uint8Array): string {
 }
 
 /**
- * Digests the first `size` bytes of an open file, read in pieces so that the main loop goes on. Undefined when it is
- * shorter.
+ * Digests the first `size` bytes of an open file in pieces, so that the main loop goes on. Undefined for a shorter one.
  */
 export async function sha256OfFile(fs: FileSystem, fd: number, size: number): Promise<string | undefined> {
   const read = promisify(fs.read);

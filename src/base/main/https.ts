@@ -6,7 +6,7 @@ export interface HttpsRequest {
   method?: string;
   headers?: Record<string, string>;
   body?: string | Uint8Array;
-  /** For the whole exchange, from connecting to the last byte. */
+  /** How long the whole exchange may take, from connecting to the last byte. */
   timeoutMs: number;
   maxBytes: number;
   signal?: AbortSignal;
@@ -21,8 +21,8 @@ export interface HttpsResponse {
 }
 
 /**
- * Never follows a redirect, and any status is an answer. Rejects on a transport failure, with the system's code, and at
- * its own two limits, with the codes "timeout" and "response_too_large".
+ * Makes a request. It never follows a redirect, and any status is an answer. Rejects on a transport failure, with the
+ * system's code, and at its own two limits, with the codes "timeout" and "response_too_large".
  */
 export type HttpsClient = (request: HttpsRequest) => Promise<HttpsResponse>;
 
@@ -31,7 +31,7 @@ export const isLoopback = ({ hostname }: URL) => ['127.0.0.1', 'localhost', '[::
 const overLimit = (code: 'timeout' | 'response_too_large', message: string) =>
   Object.assign(new Error(message), { code });
 
-/** Loaded at the first request, so that the start does not pay for TLS. */
+/** Loads what a request needs at the first one, so that the start does not pay for TLS. */
 async function transportFor(address: URL, plainHost?: string) {
   if (address.protocol === 'https:') return (await import('node:https')).request;
   const mayBePlain = isLoopback(address) || (plainHost && address.hostname === plainHost);
@@ -40,14 +40,14 @@ async function transportFor(address: URL, plainHost?: string) {
 }
 
 /**
- * For an exchange that is streamed. The same addresses as above, and no redirect is followed. Everything else is the
+ * Opens an exchange that is streamed. The same addresses as above, and no redirect is followed. Everything else is the
  * caller's: its limits, the errors of request and answer, and `end`.
  */
 export type HttpsOpener = (address: URL, options: RequestOptions) => Promise<ClientRequest>;
 
 export const openHttps: HttpsOpener = async (address, options) => (await transportFor(address))(address, options);
 
-/** For answers that prove themselves, whatever road they took. */
+/** Opens plain exchanges with one host too, for answers that prove themselves, whatever road they took. */
 export const plainTo =
   (host: string): HttpsOpener =>
   async (address, options) =>
@@ -59,7 +59,7 @@ export const answerTo = (request: ClientRequest): Promise<IncomingMessage> =>
     request.on('response', resolve).on('error', reject).end();
   });
 
-/** One that an earlier exchange has left open stands already. */
+/** The request's connection, once it stands. One that an earlier exchange has left open does already. */
 const connectionOf = (request: ClientRequest): Promise<Socket> =>
   new Promise((resolve) => {
     request.once('socket', (socket) => {
@@ -68,7 +68,7 @@ const connectionOf = (request: ClientRequest): Promise<Socket> =>
     });
   });
 
-/** Its errors name the host alone: a path or a query may hold a secret. */
+/** The client of the application. Its errors name the host alone: a path or a query may hold a secret. */
 export const httpsClient: HttpsClient = async (exchange) => {
   const { url, method, headers, body, timeoutMs, maxBytes, signal, examine } = exchange;
   const address = new URL(url);

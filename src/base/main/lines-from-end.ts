@@ -5,11 +5,11 @@ const PIECE = 256 * KiB;
 const NEWLINE = 0x0a;
 
 export interface LineSearch {
-  /** A line is wanted when it holds one of these. No other line is decoded. */
+  /** The words of which a wanted line holds one. No other line is decoded. */
   words: string[];
-  /** Bytes from the end. A line that begins further back is never seen. */
+  /** How many bytes from the end are read. A line that begins further back is never seen. */
   reach?: number;
-  /** Bytes. Of a longer line only the beginning is looked at, and if that is wanted the search throws. */
+  /** The most bytes of a line. A longer one is judged by its beginning, and if it is wanted the search throws. */
   longest?: number;
 }
 

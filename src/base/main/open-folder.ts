@@ -4,18 +4,18 @@ import type { Services } from './services.ts';
 
 export interface OpenFolder {
   fd: number;
-  /** On Linux it leads to the very folder that was opened, whatever has happened to its name since. */
+  /** The folder's path. On Linux it leads to the very one that was opened, whatever has happened to its name since. */
   path: string;
   close(): void;
 }
 
-/** Leads to the very folder that is open, wherever it lies by now. Linux alone has it. */
+/** The path to the very folder that is open, wherever it lies by now. Linux alone has it. */
 export const pathOf = (fd: number) => `/proc/self/fd/${fd}`;
 
 // Linux alone has these, and Node has no names for them.
-/** What it opens can be gone through, but not read. */
+/** Opens a folder to go through it, not to read it. */
 const O_PATH = 0o10_000_000;
-/** With O_DIRECTORY: makes a file in the folder that has no name, and goes with its descriptor unless it gets one. */
+/** Makes a file without a name in the folder, with O_DIRECTORY. It goes with its descriptor unless it gets a name. */
 export const TMPFILE = 0o20_000_000;
 
 /**

@@ -8,14 +8,14 @@ export interface Output {
   code: number | null;
   stdout: Tail;
   stderr: Tail;
-  /** The child was killed for it; the texts hold what it had printed by then. */
+  /** Whether time ran out. The child was then killed, and the texts hold what it had printed by then. */
   timedOut: boolean;
 }
 
 export interface OutputLimits {
-  /** Without it the wait has no end of its own. */
+  /** How long the child may take; without it, as long as it likes. */
   timeoutMs?: number;
-  /** Characters of each stream; 64 KiB unless told. */
+  /** The most characters of each stream; 64 KiB unless told. */
   max?: number;
   /** What the child gets when time runs out; SIGKILL unless told. */
   signal?: NodeJS.Signals;

@@ -3,7 +3,7 @@ import { yieldToLoop } from './loop.ts';
 
 const SLICE_MS = 8;
 
-/** For every step of long work: something to wait for once the work has had its share of the loop, else nothing. */
+/** Called at every step of long work. It answers what to wait for once the work has had its share of the loop. */
 export type Pause = () => Promise<void> | undefined;
 
 export function pacing(clock: Clock): Pause {

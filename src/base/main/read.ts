@@ -22,7 +22,7 @@ export function isMissing(failure: unknown): boolean {
   return codeOf(failure) === 'ENOENT';
 }
 
-/** The size comes from the descriptor, so it is that of the file being read even when the path is replaced. */
+/** Opens a file and its size, which is that of the file being read even when the path is replaced. */
 function withFile<T>(fs: FileSystem, file: string, use: (fd: number, size: number) => T): T {
   // Without O_NONBLOCK, opening a FIFO waits for a writer for ever.
   const fd = fs.openSync(file, fs.constants.O_RDONLY | fs.constants.O_NONBLOCK);
@@ -35,7 +35,7 @@ function withFile<T>(fs: FileSystem, file: string, use: (fd: number, size: numbe
   }
 }
 
-/** Fewer than `size` bytes when the file shrank meanwhile. */
+/** Reads `size` bytes, or fewer when the file shrank meanwhile. */
 export function readWhole(fs: FileSystem, fd: number, size: number): Buffer<ArrayBuffer> {
   const bytes = Buffer.alloc(size);
   let filled = 0;
@@ -64,18 +64,18 @@ export function readFileBounded(fs: FileSystem, file: string, cap: number): Boun
   }
 }
 
-/** Undefined when the file is missing, over the cap, unreadable or not JSON. */
+/** Reads a JSON file. Undefined when it is missing, over the cap, unreadable or not JSON. */
 export function readJsonBounded(fs: FileSystem, file: string, cap: number): unknown {
   const read = readFileBounded(fs, file, cap);
   return read.ok ? parseJson(read.text) : undefined;
 }
 
-/** Null when the file is missing, over the cap or unreadable. */
+/** Reads a file's bytes. Null when it is missing, over the cap or unreadable. */
 export function readFileBufBounded(fs: FileSystem, file: string, cap: number): Buffer<ArrayBuffer> | null {
   return attempt(() => withFile(fs, file, (fd, size) => (size > cap ? null : readWhole(fs, fd, size)))) ?? null;
 }
 
-/** For stores whose absence creates or destroys data: null only when the file does not exist, any failure throws. */
+/** Reads a store whose absence creates or destroys data: null only when it does not exist, any failure throws. */
 export function readFileBufStrict(fs: FileSystem, file: string, cap: number): Buffer | null {
   let opened = false;
   try {
@@ -93,8 +93,8 @@ export function readFileBufStrict(fs: FileSystem, file: string, cap: number): Bu
 }
 
 /**
- * A whole file that others may have put there, without holding up the main loop. It follows no link. Undefined for what
- * is over the cap, grows meanwhile or is no regular file; rejects when it cannot be read.
+ * Reads a whole file that others may have put there, without holding up the main loop. It follows no link. Undefined
+ * for what is over the cap, grows meanwhile or is no regular file; rejects when it cannot be read.
  */
 export async function readForeignFile(
   { promises, constants }: FileSystem,

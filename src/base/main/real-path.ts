@@ -3,7 +3,7 @@ import { attempt } from '../answer.ts';
 import { isBelow } from '../paths.ts';
 import type { FileSystem } from './services.ts';
 
-/** Links resolved as far as the path exists, with the rest as it stands. */
+/** Resolves the links of a path as far as it exists, and leaves the rest as it stands. */
 export function realPathOf(fs: FileSystem, path: string): string {
   const absolute = resolve(path);
   const real = attempt(() => fs.realpathSync.native(absolute));
@@ -19,7 +19,7 @@ export function leadsInto(fs: FileSystem, path: string, folder: string): boolean
   return isBelow(realPathOf(fs, path), fs.realpathSync.native(folder));
 }
 
-/** For comparing only: the volumes of macOS ignore case, and how an accent is composed. */
+/** The path in a form for comparing only: the volumes of macOS ignore case, and how an accent is composed. */
 export function comparablePath(fs: FileSystem, path: string): string {
   return realPathOf(fs, path).normalize('NFC').toLowerCase();
 }

@@ -23,7 +23,7 @@ export type Disk = Pick<Services, 'fs' | 'platform'>;
 /** Addresses outside this computer. A feature adds its own when it lands. */
 export interface Endpoints {
   xaiConsole: string;
-  /** Origins, without a closing slash. */
+  /** The origins of the provider's services, without a closing slash. */
   xaiWeb: string;
   xaiAccounts: string;
   xaiAuth: string;
@@ -33,7 +33,7 @@ export interface Endpoints {
   nodeReleases: string;
   /** The folder of Meta's installer script; empty when this installation names none. */
   museInstaller: string;
-  /** SHA-256 of each version of that script that was reviewed. No other ever runs. */
+  /** The SHA-256 of each version of that script that was reviewed. No other ever runs. */
   museInstallerDigests: string[];
   anthropicApi: string;
   anthropicConsole: string;
@@ -56,12 +56,12 @@ export interface ShareSignIn {
 
 /** Where browsers find an application that runs on a server, and who may come in. */
 export interface WebServer {
-  /** As browsers see it, from the reverse proxy on. */
+  /** The origin that browsers see, that of the reverse proxy. */
   origin: string;
   port: number;
   /** The number of the system's user that owns the installation. */
   ownerUid: string;
-  /** His sign-in; empty for its usual place in the profile. */
+  /** The file of the owner's sign-in; empty for its usual place in the profile. */
   ownerFile: string;
   /** The pages where people allow a provider's program to sign in: origins with their paths. */
   authorizationRoutes: Record<'claude' | 'codex', string[]>;
@@ -69,12 +69,12 @@ export interface WebServer {
 
 /** Where a packaged copy finds its next version, and how it knows it. Each is empty when this installation names none. */
 export interface UpdateSource {
-  /** Serves manifest and archive on port 8080. */
+  /** The host that serves manifest and archive, on port 8080. */
   host: string;
   /** The publisher's public key, as PEM. */
   key: string;
   bundleId: string;
-  /** SHA-1 of the certificate that signs the builds, in lower-case hexadecimal digits. */
+  /** The SHA-1 of the certificate that signs the builds, in lower-case hexadecimal digits. */
   signingLeaf: string;
   /** Where people fetch a copy by hand. */
   downloadPage: string;
@@ -97,12 +97,12 @@ export interface MacPlaces {
 export interface Machine {
   /** Logical processors; 0 when unknown. */
   cores: number;
-  /** Bytes. */
+  /** The size of the memory in bytes. */
   totalMemory: number;
   /** Where Linux keeps its figures on memory: those of the system, and those of control groups. */
   memoryCounters: { proc: string; sys: string };
   ownersMac: MacPlaces;
-  /** A negative id means the process group. Throws when there is no such process; signal 0 only asks that. */
+  /** Signals a process, or with a negative id its group. Throws when there is none; signal 0 only asks that. */
   kill(pid: number, signal: NodeJS.Signals | 0): void;
   setPriority(pid: number, priority: number): void;
 }
@@ -113,11 +113,11 @@ export interface Services {
   fs: FileSystem;
   /** The bare process starter. Agent work goes through the tracked one of `agents`. */
   spawn: typeof spawn;
-  /** Only for a tool that answers at once, and whose answer one uninterrupted step needs. */
+  /** Runs a tool that answers at once, where one uninterrupted step needs its answer. For nothing else. */
   spawnSync: typeof spawnSync;
   https: HttpsClient;
   openHttps: HttpsOpener;
-  /** The same, and plain HTTP to the host of `updates`, too: what comes from there counts only once it is verified. */
+  /** Opens plain HTTP to the host of `updates`, too: what comes from there counts only once it is verified. */
   openUpdates: HttpsOpener;
   env: Environment;
   platform: NodeJS.Platform;
@@ -127,7 +127,7 @@ export interface Services {
   shareSignIn: ShareSignIn;
   webServer: WebServer;
   updates: UpdateSource;
-  /** The application is a macOS bundle. What it ships lies beside the folder of the built application. */
+  /** Whether the application is a macOS bundle. What it ships then lies beside the folder of the built application. */
   packaged: boolean;
   /** The running program's own file. */
   executable: string;

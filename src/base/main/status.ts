@@ -3,7 +3,7 @@ import type { Stats } from 'node:fs';
 import { codeOf } from '../answer.ts';
 import type { FileSystem } from './services.ts';
 
-/** There is no such entry, or something on the way to it is not a folder. */
+/** Whether there is no such entry, or something on the way to it is not a folder. */
 export function isAbsence(failure: unknown): boolean {
   return codeOf(failure) === 'ENOENT' || codeOf(failure) === 'ENOTDIR';
 }
@@ -26,17 +26,17 @@ export async function unlessAbsentAsync<T>(step: () => Promise<T>): Promise<T | 
   }
 }
 
-/** Of the entry itself, also when it is a link. */
+/** The status of the entry itself, also when it is a link. Undefined when there is none. */
 export function statusOf(fs: FileSystem, path: string): Stats | undefined {
   return unlessAbsent(() => fs.lstatSync(path));
 }
 
-/** Undefined also for a link that leads nowhere. */
+/** Where a path really leads. Undefined also for a link that leads nowhere. */
 export function existingRealPath(fs: FileSystem, path: string): string | undefined {
   return unlessAbsent(() => fs.realpathSync(path));
 }
 
-/** Changes when the file is replaced, touched or resized; empty for none. */
+/** A text that changes when the file is replaced, touched or resized; empty for none. */
 export function changeMarkOf(status: Stats | undefined): string {
   return status ? [status.ino, status.mtimeMs, status.ctimeMs, status.size].join(':') : '';
 }

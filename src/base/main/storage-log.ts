@@ -26,13 +26,13 @@ export function applyChange(items: Map<string, string>, [key, value]: StorageCha
 }
 
 interface EditedValue {
-  /** Put together only when the value is asked for: a copy costs more than all the rest. Absent once `items` has it. */
+  /** The value, joined only when it is asked for: a copy costs more than all the rest. Absent once `items` has it. */
   pieces?: string[];
   /** The `since` of its next edit. */
   name?: string;
 }
 
-/** Long values that the log tells by edits. */
+/** Keeps the long values that the log tells by edits. */
 export function createEdits(items: Map<string, string>) {
   const edited = new Map<string, EditedValue>();
 
@@ -44,17 +44,17 @@ export function createEdits(items: Map<string, string>) {
   }
 
   return {
-    /** `items` has the value of that key from then on, until its next edit. */
+    /** Gives `items` the value of that key, until its next edit. */
     settle,
     settleAll: () => [...edited.keys()].forEach(settle),
-    /** Of all values that the log no longer has whole. */
+    /** The keys of all values that the log no longer has whole. */
     keys: () => [...edited.keys()],
-    /** For what takes the place of a value, or of all. */
+    /** Forgets a value whose place another takes, or all of them. */
     forget(key: string | undefined): void {
       if (key === undefined) edited.clear();
       else edited.delete(key);
     },
-    /** Noted, because many edits may ask for it in vain. */
+    /** The `since` of the key's next edit. It is noted, because many edits may ask for it in vain. */
     nameOf(key: string): string {
       const value = edited.get(key) ?? {};
       edited.set(key, value);
@@ -70,9 +70,9 @@ export function createEdits(items: Map<string, string>) {
 
 interface LoggedChanges {
   items: Map<string, string>;
-  /** Of the whole lines. What follows them was cut as it was written. */
+  /** The bytes of the whole lines. What follows them was cut as it was written. */
   size: number;
-  /** Some of it cannot be read, and the rest counts. */
+  /** Whether some of it cannot be read. The rest counts. */
   isDamaged: boolean;
 }
 

@@ -8,7 +8,7 @@ import { changeMarkOf } from './status.ts';
 /** A path as bytes: a name that is not valid UTF-8 cannot be opened through its text, and would pass for vanished. */
 export type Place = Buffer;
 
-/** The runtime has four threads for files, and the stores must find one free. */
+/** How many operations run at once. The runtime has four threads for files, and the stores must find one free. */
 const LANES = 3;
 
 const OWNER_RIGHTS = 0o700;
@@ -26,7 +26,7 @@ export async function entriesOf(fs: FileSystem, folder: Place): Promise<{ leaves
   };
 }
 
-/** Settles only when every lane has stopped, so that nothing is still being written when the caller cleans up. */
+/** Does the work for all items, a few at a time. It settles only when all have stopped, so the caller can clean up. */
 export async function inLanes<T>(items: T[], work: (item: T) => Promise<void>): Promise<void> {
   const failures: unknown[] = [];
   const queue = items.values();
@@ -61,7 +61,7 @@ export function removeTreeAsync(fs: FileSystem, path: string): Promise<void> {
   return remove(fs, Buffer.from(path));
 }
 
-/** Changes when anything in the tree is changed, replaced or touched. Rejects when something cannot be looked at. */
+/** A text that changes with anything in the tree. Rejects when something cannot be looked at. */
 export async function changeMarkOfTree(fs: FileSystem, path: string): Promise<string> {
   const marks: string[] = [];
   const mark = async (place: Place) => void marks.push(changeMarkOf(await fs.promises.lstat(place)));

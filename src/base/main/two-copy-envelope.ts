@@ -22,13 +22,13 @@ interface Bytes {
   mtime: number;
 }
 
-/** "unreadable" may read tomorrow and be the newer copy. "corrupt" never will: there is no document to lose. */
+/** A copy without a document. "unreadable" may read tomorrow and be the newer one; "corrupt" never will. */
 export interface Fault {
   kind: 'unreadable' | 'corrupt';
   path: string;
   why: string;
   code?: string;
-  /** Its bytes were read, and are no document. */
+  /** Set when its bytes were read, and are no document. */
   wasRead?: true;
 }
 
@@ -52,13 +52,13 @@ export type Validator<T> = (value: unknown) => value is T;
 export interface Codec {
   generationKey: string;
   seal(text: string): Buffer;
-  /** Throws for bytes that cannot be opened now, and may be tomorrow. */
+  /** Gives the text. Throws for bytes that cannot be opened now, and may be tomorrow. */
   open(content: Buffer): string;
-  /** Older files hold the value alone. It counts as generation 0. */
+  /** Set where older files hold the value alone. It counts as generation 0. */
   bareValue?: true;
   /**
-   * The document has no identity. Between two copies of one generation the main file wins, however old it is, and a copy
-   * that no cut save explains is another program's. Nobody takes back what was set aside.
+   * Set when the document has no identity. Between two copies of one generation the main file wins, however old it is,
+   * and a copy that no cut save explains is another program's. Nobody takes back what was set aside.
    */
   mainFirst?: true;
   /** Whether older versions wrote these bytes: a save replaces them even when it changes nothing. */
@@ -80,7 +80,7 @@ export function isGeneration(value: unknown): value is number {
   return Number.isSafeInteger(value);
 }
 
-/** The generation comes first, where `quickGeneration` finds it. */
+/** Makes the bytes of a copy. The generation comes first, where `quickGeneration` finds it. */
 export function sealEnvelope(gen: number, value: unknown, marks?: Marks, codec = PLAIN): Buffer {
   return codec.seal(JSON.stringify({ [codec.generationKey]: gen, ...marks, value }));
 }
@@ -90,7 +90,7 @@ export function writeDraft(fs: FileSystem, path: string, content: Buffer): void 
   flush(fs, path);
 }
 
-/** Only "not found" says that nothing is there. */
+/** Whether nothing is there. Only "not found" says so. */
 export function isAbsent(fs: FileSystem, path: string): boolean {
   try {
     fs.statSync(path);
@@ -154,7 +154,7 @@ function openEnvelope<T>(path: string, { content, mtime }: Bytes, valid: Validat
   };
 }
 
-/** A file with the bytes of its `twin` is not parsed again, and shares the twin's `content` and `value`. */
+/** Reads a copy. One with the bytes of its `twin` is not parsed again, and shares the twin's `content` and `value`. */
 export function readCopy<T>(
   fs: FileSystem,
   path: string,
@@ -175,7 +175,7 @@ export function quickGeneration(fs: FileSystem, path: string): number {
   return Number(/"_zuvTgGen":(\d+)/.exec(head)?.[1] ?? -1);
 }
 
-/** Changes when the file is replaced, touched, resized, created or removed. */
+/** A text that changes when the file is replaced, touched, resized, created or removed. */
 export function fingerprintOf(fs: FileSystem, path: string): string {
   return changeMarkOf(attempt(() => fs.statSync(path))) || 'ausente';
 }

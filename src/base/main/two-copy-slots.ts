@@ -8,16 +8,16 @@ import { type Copy, isAbsent, PLAIN, readCopy, type Validator } from './two-copy
 
 const RANURAS = ['.inaccesible', '.inaccesible-2', '.inaccesible-3'];
 
-/** Long enough for a recovery by hand, and no longer than deleted things may be kept. */
+/** How long corrupt copies are kept: enough for a recovery by hand, and no longer than deleted things may be. */
 const CORRUPT_KEPT_MS = 2 * DAY;
 
 export interface Slots<T> {
   /** The set-aside documents that can be read, highest generation first. Clears corrupt slots that are old enough. */
   rescata(): Copy<T>[];
   hayApartadas(): boolean;
-  /** For a copy that cannot be read: a rename needs none of its bytes. False when it stays where it is. */
+  /** Moves a copy into a slot. A rename needs none of its bytes, which cannot be read. False when it stays. */
   moveAside(copia: string): boolean;
-  /** True once the bytes of the copy are safe in a slot. */
+  /** Copies a copy into a slot. True once its bytes are safe there. */
   copyAside(copia: string): boolean;
   /** Empties a slot whose document was taken back. False when the file is still there. */
   release(slot: string): boolean;
@@ -52,7 +52,7 @@ export function createSlots<T>(
     return documents.sort((a, b) => b.gen - a.gen);
   }
 
-  /** What somebody may still take back: a document, or bytes that were not read. */
+  /** Whether somebody may still take it back: a document, or bytes that were not read. */
   const isWanted = (slot: string) => !codec.mainFirst && readCopy(fs, slot, cap, valid, codec).kind !== 'corrupt';
 
   /** A free slot, else the oldest that nobody wants. */
@@ -66,7 +66,7 @@ export function createSlots<T>(
     return unwanted.sort((a, b) => a.mtime - b.mtime)[0]?.path;
   }
 
-  /** While a repair keeps failing, every read meets the same copy again. It must not use up the slots. */
+  /** The slot that holds these bytes already. While a repair fails, every read meets the same copy again. */
   function slotHolding(copia: string, size: number): string | undefined {
     const alike = slotsOf(copia).filter((path) => statusIfAny(path)?.size === size);
     const content = alike.length > 0 && readFileBufBounded(fs, copia, cap);

@@ -7,7 +7,7 @@ import { type Codec, PLAIN, type Validator } from './two-copy-envelope.ts';
 
 interface SmallDocumentOptions<T> {
   file: string;
-  /** In bytes, as they lie on the disk. */
+  /** The most bytes of the file. */
   cap: number;
   valid: Validator<T>;
   /** The value while neither copy exists. */
@@ -21,9 +21,9 @@ interface SmallDocumentOptions<T> {
 }
 
 export interface SmallDocument<T> {
-  /** The value is the caller's own. Throws while it cannot be read. */
+  /** Reads the value, which is the caller's own. Throws while it cannot be read. */
   read(): T;
-  /** Writes nothing when the files hold the value already. Throws when it could not be saved, and then nothing was. */
+  /** Saves the value, unless the files hold it already. Throws when it could not be saved, and then nothing was. */
   save(value: T): void;
 }
 

@@ -28,11 +28,11 @@ import { createSlots, type Slots } from './two-copy-slots.ts';
 export interface Found<T> extends Pick<Copy<T>, 'gen' | 'content' | 'apartada' | 'apartadaBase' | 'linaje'> {
   ok: true;
   value: T | null;
-  /** The other copy is missing, corrupt or different. */
+  /** Whether the other copy is missing, corrupt or different. */
   repair?: boolean;
-  /** The other copy cannot be read and may be the newer one: nothing may be written. */
+  /** Why the other copy cannot be read. It may be the newer one, so nothing may be written. */
   incierto?: Fault;
-  /** The other copy is no ancestor of the winner: it has the same generation, or is another document. */
+  /** The other copy when it is no ancestor of the winner: it has the same generation, or is another document. */
   perdedora?: Copy<T>;
   corrupta?: Fault;
 }
@@ -40,7 +40,7 @@ export interface Found<T> extends Pick<Copy<T>, 'gen' | 'content' | 'apartada' |
 export interface NotReadable {
   ok: false;
   why: string;
-  /** Some copy holds bytes that nobody has seen. */
+  /** Whether some copy holds bytes that nobody has seen. */
   unread: boolean;
 }
 
@@ -50,9 +50,9 @@ export interface Published {
   bytes: number;
   /** The fingerprint of the copies as this write left them. It covers nothing that came from outside meanwhile. */
   huella: string;
-  /** The folder could not be flushed. */
+  /** Set when the folder could not be flushed. */
   dirsync?: false;
-  /** Only the ".bak" was published. The new generation counts. */
+  /** Set when only the ".bak" was published. The new generation counts. */
   partial?: true;
 }
 
@@ -79,7 +79,7 @@ export interface TwoCopyDocument<T> extends Slots<T> {
 /** The error of a write that another program got ahead of. */
 export const CHANGED_MEANWHILE = 'changed';
 
-/** The reader admits what the largest write can publish. */
+/** The most bytes that a read admits: what the largest write can publish. */
 export function readCapOf(max: number): number {
   return 2 * max;
 }
@@ -90,7 +90,7 @@ export function draftOf(copy: string): string {
 
 const secondOf = (main: string) => `${main}.bak`;
 
-/** A save that was cut leaves the main copy one generation behind. */
+/** Whether a save that was cut has left this copy behind: the main one, by one generation. */
 const isLeftBehind = <T>(other: Copy<T>, winner: Copy<T>) =>
   other.gen + 1 === winner.gen && winner.path === secondOf(other.path);
 
@@ -146,8 +146,8 @@ export function crearDocumento<T>(
   }
 
   /**
-   * Gives the fingerprint that the main copy had at the commit. It makes no folder: a data root that was moved, or whose
-   * drive was pulled, would come back empty, and the next start would open that.
+   * Publishes the ".bak", and answers the fingerprint that the main copy had then. It makes no folder: a data root that
+   * was moved, or whose drive was pulled, would come back empty, and the next start would open that.
    */
   function commit(content: Buffer, huella: string | undefined): string {
     discardDrafts();
@@ -158,7 +158,7 @@ export function crearDocumento<T>(
     return main;
   }
 
-  /** The folder flushes are long enough for another program to write. What it wrote stays, for the next read to judge. */
+  /** Publishes the main copy, unless another program wrote it during the flushes. Then the next read judges that. */
   function publishMain(before: string): Pick<Published, 'huella' | 'dirsync' | 'partial'> {
     const second = fingerprintOf(fs, bak);
     const flags: Pick<Published, 'dirsync'> = sincronizaDir() ? {} : { dirsync: false };

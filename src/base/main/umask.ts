@@ -4,7 +4,7 @@ const OTHERS_WRITE = 0o002;
 const GROUP_WRITES = 0o020;
 
 /**
- * What this process makes from now on, not everybody can change: they would write the user's agents' instructions. A
+ * Keeps others from changing what this process makes from now on: they would write the user's agents' instructions. A
  * session that only lets a group write stays as it is, for that is how a team shares its projects. Answers the starter
  * for programs, which always keep the umask of the session.
  */

@@ -9,7 +9,7 @@ import type { Disk, FileSystem } from './services.ts';
 export const PRIVATE = 0o600;
 export const PRIVATE_FOLDER = 0o700;
 
-/** Some file systems cannot flush a folder, and the name is given either way. */
+/** Flushes a folder where the file system can. The name is given either way. */
 function tryFlushFolder(fs: FileSystem, folder: string): void {
   attempt(() => flush(fs, folder));
 }
@@ -38,7 +38,7 @@ export function writeFileWhole(fs: FileSystem, file: string, data: string | Uint
   });
 }
 
-/** The same for a private file, without holding up the main loop. Answers the new size. */
+/** Replaces a private file in the same way, without holding up the main loop. Answers the new size. */
 export async function replaceDurably(disk: Disk, file: string, pieces: Iterable<string | Uint8Array>): Promise<number> {
   const { promises } = disk.fs;
   const draft = `${file}.tmp`;
@@ -59,14 +59,14 @@ export async function replaceDurably(disk: Disk, file: string, pieces: Iterable<
 }
 
 /**
- * For a private record whose loss costs only time. It is replaced whole but not flushed, since a flush can hold the
+ * Writes a private record whose loss costs only time. It is replaced whole but not flushed, since a flush can hold the
  * main loop for longer than the record saves. A failure leaves the old file and is not reported.
  */
 export function writeCache(fs: FileSystem, file: string, value: unknown): void {
   attempt(() => writeCacheText(fs, file, JSON.stringify(value)));
 }
 
-/** The same, for a caller that has the JSON text already. */
+/** Does the same for a caller that has the JSON text already. */
 export function writeCacheText(fs: FileSystem, file: string, text: string): void {
   const draft = `${file}.tmp`;
   attempt(() => {
@@ -75,7 +75,7 @@ export function writeCacheText(fs: FileSystem, file: string, text: string): void
   });
 }
 
-/** Links keep their text. Sockets and FIFOs hold no data, and copying one would fail or wait for ever. */
+/** Copies a tree. Links keep their text; sockets and FIFOs are left out, as their copy would fail or wait for ever. */
 function copyTree(fs: FileSystem, source: string, target: string): void {
   const status = fs.lstatSync(source);
   if (status.isSymbolicLink()) {

@@ -14,7 +14,7 @@ function writeNew(fs: FileSystem, file: string, data: string | Uint8Array): void
   flush(fs, file);
 }
 
-/** A link, unlike a rename, refuses a name that is taken; and unlike a write, it cannot be left half done. */
+/** Names the file by a link: unlike a rename it refuses a taken name, and unlike a write it is never half done. */
 function linkInPlace(fs: FileSystem, file: string, data: string | Uint8Array): void {
   const draft = file + DRAFT + randomHex(8);
   try {
@@ -28,7 +28,7 @@ function linkInPlace(fs: FileSystem, file: string, data: string | Uint8Array): v
   }
 }
 
-/** False when another process was first. */
+/** Writes a new file. False when another process was first. */
 export function createOnce(disk: Disk, file: string, data: string | Uint8Array): boolean {
   const { fs } = disk;
   fs.mkdirSync(dirname(file), { recursive: true });

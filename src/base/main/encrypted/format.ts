@@ -22,7 +22,7 @@ export function encrypt(key: Buffer, text: string): Buffer {
   return Buffer.concat([Buffer.from(ZUVENC_MAGIC), iv, cipher.getAuthTag(), ...sealed]);
 }
 
-/** Throws when a byte was changed, or the key is another. */
+/** Opens a store. Throws when a byte was changed, or the key is another. */
 export function decrypt(key: Buffer, store: Buffer): string {
   const decipher = createDecipheriv(CIPHER, key, store.subarray(IV_AT, TAG_AT));
   decipher.setAuthTag(store.subarray(TAG_AT, TEXT_AT));

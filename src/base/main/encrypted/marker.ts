@@ -11,7 +11,7 @@ export interface Marker {
   damaged: string;
 }
 
-/** False only when the marker does not exist. */
+/** Whether the marker is there. False only when it does not exist. */
 export function markerSeen(fs: FileSystem, { file, text, damaged }: Marker): boolean {
   const bytes = readFileBufStrict(fs, file, MARKER_CAP);
   if (bytes && bytes.toString('utf8') !== text) throw new Error(damaged);
