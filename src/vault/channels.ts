@@ -28,16 +28,16 @@ export interface VaultShareEntry {
   owner: boolean;
   /** The other party; empty when there is none. */
   withEmail: string;
-  /** The recipient has published no key yet. */
+  /** Whether the recipient has published no key yet. */
   awaitingPeer: boolean;
   /** The local project to mark as shared: the scope's for the owner, the mirror for a recipient. */
   project: string;
-  /** Empty unless a single entry is shared. */
+  /** The name of the entry when only one is shared; else empty. */
   entry: string;
   scope: VaultShareScope | null;
-  /** It holds more than the service takes: what changes here does not reach the other party. */
+  /** Whether it holds more than the service takes. What changes here then does not reach the other party. */
   tooLarge?: boolean;
-  /** The recipient has left, and the service does not know it yet. */
+  /** Whether the recipient has left, and the service does not know it yet. */
   leaving?: boolean;
   /** The account that it belongs to, while another one is signed in: it can be neither read nor ended. */
   restsFor?: string;

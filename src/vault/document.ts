@@ -4,9 +4,9 @@ import type { VaultAddress } from './channels.ts';
 import type { Vault, VaultItem } from './records.ts';
 
 const DEFAULT_PROJECT = 'general';
-/** Of an entry that was never given one: older than every change. */
+/** The date of an entry that was never given one: older than every change. */
 export const NO_DATE = 1;
-/** Of the calendar. A later one could not be followed by another. */
+/** The last date of the calendar. A later one could not be followed by another. */
 const LAST_DATE = 8.64e15;
 const UNESCAPED_QUOTE = /(?<!\\)(?:\\\\)*"/g;
 
@@ -15,7 +15,7 @@ function withoutPrefix(_key: string, value: unknown): unknown {
   return isRecord(value) ? new Map(Object.entries(value).map(([key, inner]) => [key.slice(1), inner])) : value;
 }
 
-/** Every object comes as a Map. Texts are parsed behind a prefix, because an object puts keys like "7" first. */
+/** Parses JSON with every object as a Map. Texts go behind a prefix meanwhile: an object puts keys like "7" first. */
 export function parseInOrder(text: string): unknown {
   let quotes = 0;
   const prefixed = text.replace(UNESCAPED_QUOTE, (quote) => (quotes++ % 2 === 0 ? `${quote}~` : quote));
@@ -35,7 +35,7 @@ export function stringifyInOrder(value: unknown): string {
   return `{${written.map(([key, inner]) => `${JSON.stringify(key)}:${stringifyInOrder(inner)}`).join(',')}}`;
 }
 
-/** Agents write JSON, so a PIN may arrive as a number and a login as an object. */
+/** A value as text. Agents write JSON, so a PIN may arrive as a number and a login as an object. */
 export function asText(value: unknown): string {
   if (value === undefined || value === null) return '';
   return typeof value === 'string' ? value : stringifyInOrder(value);
@@ -46,7 +46,7 @@ function itemOf(stored: unknown): VaultItem {
   return { ...item, data: asText(item.data) };
 }
 
-/** Undefined for a value that a save could not write back whole. Unknown fields of an item are kept. */
+/** Reads a vault. Undefined for a value that a save could not write back whole. Unknown fields of an item are kept. */
 export function vaultOf(parsed: unknown): Vault | undefined {
   if (!(parsed instanceof Map)) return undefined;
   const vault: Vault = new Map();
@@ -58,7 +58,7 @@ export function vaultOf(parsed: unknown): Vault | undefined {
   return vault;
 }
 
-/** When an entry was last changed. */
+/** The time of an entry's last change. */
 export function dateOf({ updatedAt }: VaultItem): number {
   return typeof updatedAt === 'number' && updatedAt > 0 && updatedAt <= LAST_DATE ? updatedAt : NO_DATE;
 }
@@ -71,7 +71,7 @@ export function setEntry(vault: Vault, address: VaultAddress, item: VaultItem): 
   vault.set(project, (vault.get(project) ?? new Map()).set(asText(address.name), item));
 }
 
-/** False when there is no such entry. A project goes with its last entry. */
+/** Deletes an entry, and a project with its last one. False when there is none. */
 export function deleteEntry(vault: Vault, address: VaultAddress): boolean {
   const project = projectOf(address);
   const entries = vault.get(project);

@@ -9,7 +9,7 @@ const ADDRESSES = [
   /[a-z\d-]\.[a-z\d-]/i,
 ];
 
-/** A login that does not say where it is used. */
+/** Whether a value is a login that does not say where it is used. */
 export function isIncomplete(value: string): boolean {
   return LOGIN_FIELD.test(value) && !ADDRESSES.some((address) => address.test(value));
 }

@@ -2,11 +2,11 @@ import { isBelow, withoutTrailingSlashes } from '../base/paths.ts';
 
 const SEED = '.zuv-keyseed';
 
-/** Both installations lie in the same place below their users' homes. */
+/** A path as it is said from the home, below which both installations lie in the same place. */
 const fromHome = (path: string, home: string) =>
   isBelow(path, home) ? `~/${path.slice(withoutTrailingSlashes(home).length + 1)}` : path;
 
-/** In lines, so that each path can be read as a whole. */
+/** What the user reads, in lines, so that each path can be read as a whole. */
 function forUser(place: string, tried: string[]): string {
   const seed = place.slice(0, place.lastIndexOf('/') + 1) + SEED;
   const refused = tried.length > 0 ? `\nNo la abre ${tried.join(', ')}.` : '';

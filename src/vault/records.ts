@@ -1,9 +1,9 @@
 export interface VaultItem {
   /** The secret, by convention together with its access point. */
   data: string;
-  /** Entries from before dates were kept have none. */
+  /** When it was last changed. Entries from before dates were kept have none. */
   updatedAt?: number;
-  /** It came through a share, so another person may have written it. Without this it is what was last written here. */
+  /** Set when it came through a share, so that another person may have written it. */
   received?: true;
 }
 

@@ -2,7 +2,7 @@
 import { plain as _vNorm } from '../plans/objective/letters.ts';
 import type { VaultSurfaceEntry } from './channels.ts';
 
-/** The first rule that fits the name gives its type, which only the search knows. */
+/** The types of credentials, which only the search knows. The first rule that fits a name gives its type. */
 const TYPES: readonly [RegExp, string][] = [
   [/private key|id_rsa|\.key\b|\brsa\b/, 'SSH / private keys'],
   [/api key|apikey|sk-/, 'API keys'],
@@ -26,7 +26,7 @@ export function entriesFor(query: string, entries: readonly VaultSurfaceEntry[])
   );
 }
 
-/** Projects by name; the entries of each as they came. */
+/** Groups the entries: projects by name, the entries of each as they came. */
 export function byProject(entries: readonly VaultSurfaceEntry[]): [project: string, VaultSurfaceEntry[]][] {
   const groups = new Map<string, VaultSurfaceEntry[]>();
   for (const entry of entries) {

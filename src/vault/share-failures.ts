@@ -1,13 +1,13 @@
 import { APP_NAME } from '../base/product.ts';
 
-/** The service keeps nothing of it, so nothing would be delivered later. */
+/** What the user reads before the other person is ready. The service keeps nothing, so nothing would come later. */
 const NOT_READY = `Todavía no se ha compartido nada: antes esa persona tiene que actualizar ${APP_NAME} y conectarse.`;
 
-/** The account stands in the settings: there is no window where the user could sign in again. */
+/** What the user reads when his account is refused. It stands in the settings: no window signs him in again. */
 export const signInFailure = (service: string) =>
   `${service} ya no acepta tu cuenta: renueva las variables de entorno ZUV_SHARE_EMAIL y ZUV_SHARE_KEY, y vuelve a abrir ${APP_NAME}.`;
 
-/** `service` is the name of the service for sharing. */
+/** The sentences by their codes. `service` is the name of the service for sharing. */
 const failures = (service: string) =>
   new Map([
     ['self_share', 'Ese eres tú.'],
@@ -38,7 +38,7 @@ export function shareFailure(code: string, service: string): string {
 
 export const LEAVING = 'Se dejará de compartir en cuanto responda el servicio.';
 
-/** What he reads when a share goes on. `account` is the one that it belongs to, unless he is signed in there. */
+/** What the user reads when a share goes on. `account` is the one that it belongs to, unless he is signed in there. */
 export function endFailure(code = '', isOwner = true, account = ''): string {
   if (code === 'http_0' && !isOwner) return LEAVING;
   const reasons = new Map([

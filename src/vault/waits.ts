@@ -1,13 +1,13 @@
 export const waits = {
-  /** From the page's start to the question whether the vault opens, which reads it whole. */
+  /** How long after the page's start it is asked whether the vault opens, which reads it whole. */
   firstLook: 3_000,
-  /** The notice names a file and its place, so it stays longer than other toasts. */
+  /** How long the notice of a locked vault stays: it names a file and its place, so longer than other toasts. */
   lockNotice: 15_000,
-  /** For an administrator command, its dialog included. */
+  /** How long an administrator command may take, its dialog included. */
   administratorCommand: 600_000,
-  /** Between two looks whether the turn that asked for one still stands. */
+  /** How often it is looked whether the turn that asked for such a command still stands. */
   askingTurnLook: 500,
-  /** From the start to the first look at what others have shared, and between two looks. */
+  /** How long after the start others' shares are first looked at, and how often from then on. */
   firstShareSync: 12_000,
   shareSync: 60_000,
 };

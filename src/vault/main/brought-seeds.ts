@@ -11,13 +11,13 @@ const USED = '.usada-';
 
 export interface BroughtSeed {
   file: string;
-  /** What it opened was encrypted anew. It is kept, since the other installation may go on writing with it. */
+  /** Whether what it opened was encrypted anew. It is kept: the other installation may go on writing with it. */
   used: boolean;
-  /** Undefined when it does not fit, or is no seed at all. */
+  /** Opens a store. Undefined when the seed does not fit, or is none at all. */
   open(bytes: Buffer): string | undefined;
 }
 
-/** New ones first. */
+/** Finds the seeds that were brought, new ones first. */
 export function broughtSeeds(fs: FileSystem, profile: string): BroughtSeed[] {
   const names = (attempt(() => fs.readdirSync(profile)) ?? []).filter((name) => name.startsWith(BROUGHT)).sort();
   const seeds = names.map((name): BroughtSeed => {
@@ -32,7 +32,7 @@ export function markUsed(fs: FileSystem, { file }: BroughtSeed): void {
   fs.renameSync(file, file + USED + randomHex(4));
 }
 
-/** Where the next one can be put without replacing another. */
+/** The place where the next one can be put without replacing another. */
 export function freePlace(profile: string, seeds: BroughtSeed[]): string {
   const taken = seeds.map(({ file }) => basename(file));
   let name = BROUGHT;

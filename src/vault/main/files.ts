@@ -4,7 +4,7 @@ export type VaultMarkerKind = 'data' | 'keys';
 
 const SHARES = ['vault-shares.json', 'vault-shares.json.bak'] as const;
 
-/** It exists once no store needs the system's keychain any more. */
+/** The file that exists once no store needs the system's keychain any more. */
 export const CRYPTO_MARKER = (profile: string): string => join(profile, '.zuv-crypto-v1');
 
 export const vaultMarkerFile = (folder: string, kind: VaultMarkerKind): string =>
@@ -27,9 +27,9 @@ export function secretFiles(profile: string, vaultFile: string | null) {
     shareKeys: join(vaultFolder, 'vault-keys.json'),
     /** The stores that the start-up sweep converts. */
     swept: vaultFile ? [vaultFile, sessionFile] : [sessionFile],
-    /** Older versions kept the vault here too. */
+    /** The stores in the profile, where older versions kept the vault, too. */
     ofProfile: [sessionFile, ...inProfile('subscriptions-api.enc', 'claude-oauth.enc', 'vault.enc', ...SHARES)],
-    /** They may have come from another installation, with the data root. */
+    /** The stores in the data root. They may have come from another installation, with that. */
     ofRoot: vaultFile ? [...SHARES.map((name) => join(vaultFolder, name)), vaultFile] : [],
   };
 }

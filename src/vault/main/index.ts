@@ -17,9 +17,9 @@ export { createShareKeys, type ShareKeys } from './shares/keys.ts';
 export { createShareFiles, type ShareFiles } from './shares/state.ts';
 
 export interface CredentialVault extends VaultStore {
-  /** The one way to write an entry. Throws when it cannot be saved. */
+  /** Writes an entry, and is the only way to do so. Throws when it cannot be saved. */
   setEntry(address: VaultAddress, data: unknown): void;
-  /** The one way to delete one, here and wherever it is shared. False when there is none; throws when it stays. */
+  /** Deletes an entry, also where it is shared, and is the only way. False when there is none; throws when it stays. */
   deleteEntry(address: VaultAddress): boolean;
   /** Every value in the clear, for an agent's prompt and nothing else. Never throws. */
   vaultSnapshot(): string;

@@ -15,16 +15,16 @@ export const STORE_CAP = 64 * MiB;
 
 export interface Opened {
   text: string;
-  /** Undefined when the own key opened it. */
+  /** The seed that opened it; undefined when the own key did. */
   broughtBy: BroughtSeed | undefined;
 }
 
 export interface KeyRing {
-  /** Throws while the seed is lost or damaged. */
+  /** The key of this installation. Throws while the seed is lost or damaged. */
   storeKey(): Buffer;
-  /** The same, from the seed as it now lies on the disk. */
+  /** The same key, from the seed as it now lies on the disk. */
   keyOnDisk(): Buffer;
-  /** Takes the bytes of an encrypted store. */
+  /** Opens the bytes of an encrypted store. */
   open(bytes: Buffer): Opened;
 }
 
@@ -32,7 +32,7 @@ export function createKeyRing({ services, profile }: MainContext, files: () => S
   const { fs } = services;
   let _storeKey: Buffer | undefined;
 
-  /** What came with a data root says nothing of this profile, and stores of the keychain's days are older than seeds. */
+  /** Whether this profile ever had a seed. Neither what came with a data root tells, nor a store from before seeds. */
   function everHadSeed(): boolean {
     const { seed, cryptoMarker, ofProfile } = files();
     if (keySeedMarkerSeen(fs, seed) || statusOf(fs, cryptoMarker)) return true;

@@ -14,21 +14,23 @@ export type ShareAnswer = { ok: boolean; error?: string } & Record<string, unkno
 
 /** The user's account at the service. */
 export interface ShareAccount {
-  /** As it was set: compare it trimmed and in lower case. */
+  /** The address as it was set: compare it trimmed and in lower case. */
   email: string;
   uid: string;
 }
 
 /** The service through which users share. */
 export interface ShareService {
-  /** Never throws or rejects. By default an answer may have 8 MiB, and an attempt takes as long as its route needs. */
+  /**
+   * Asks the service, and never rejects. Unless told, an answer has 8 MiB at most, and its route decides on the time.
+   */
   shareCall(path: string, body?: object, maxBytes?: number, timeoutMs?: number): Promise<ShareAnswer>;
   /** Null while this installation names no service or no account there: then nothing is asked, made or planned. */
   account: ShareAccount | null;
 }
 
 export interface CommandPorts {
-  /** Null until it is known. */
+  /** The data root; null until it is known. */
   dataRoot(): string | null;
   /** The tracked children, which end with the application. */
   processes: {
@@ -36,7 +38,7 @@ export interface CommandPorts {
     /** KILL for the child's group. */
     killTree(child: ChildProcess): void;
   };
-  /** What runs for a turn ends with its stop, and with the application. */
+  /** Has a run end with the stop of its turn, and with the application. */
   registerRun(key: string, run: { kill(): void }): void;
   removeRun(key: string, run: { kill(): void }): void;
 }

@@ -14,23 +14,23 @@ import { takeOver } from './take-over.ts';
 
 const ROOT_AWAY = 'La carpeta de datos no está disponible. En la bóveda no se guarda nada hasta que vuelva.';
 
-/** Whatever needs the key throws while the seed is lost or damaged. */
+/** Reads and writes the encrypted files. What needs the key throws while the seed is lost or damaged. */
 export interface Secrets {
   files(): SecretFiles;
   storeKey(): Buffer;
   zuvEncrypt(text: string): Buffer;
-  /** Null for bytes of another format. Throws when they were changed, or no key opens them. */
+  /** Opens bytes. Null for those of another format. Throws when they were changed, or no key opens them. */
   zuvDecrypt(bytes: Buffer | null | undefined): string | null;
   /**
-   * Throws for a store that is missing or cannot be read. One from the keychain's days, or from another installation
-   * whose seed was brought, is encrypted anew on the way.
+   * Reads a store, or throws when it is missing or cannot be read. One from the keychain's days, or from another
+   * installation whose seed was brought, is encrypted anew on the way.
    */
   readEncStore(file: string): string;
-  /** Private, flushed, and whole or not at all. Whether the old file may be replaced is for the caller to know. */
+  /** Writes a private store, flushed, and whole or not at all. The caller knows whether the old one may be replaced. */
   writeEncStore(file: string, text: string): void;
-  /** Before the vault, or anything beside it, is touched. Throws while the data root is away. */
+  /** Throws while the data root is away. Called before the vault, or anything beside it, is touched. */
   requireRoot(): void;
-  /** The start-up sweep, once the data root is known. Never throws: the next start tries again. */
+  /** Converts old stores, once the data root is known. Never throws: the next start tries again. */
   migrateCryptoStores(): void;
 }
 

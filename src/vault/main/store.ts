@@ -22,7 +22,7 @@ const notSavedUnread = (why: string) =>
 const notSavedUnverified = (why: string) =>
   `Vault not saved: existing encrypted data failed authentication (${why}). Refusing to overwrite it.`;
 
-/** Everything here throws. A change is a load and a save with no wait between them, so that two never interleave. */
+/** The vault on the disk. Everything here may throw. A change is a load and a save with no wait between them. */
 export interface VaultStore {
   loadVault(): Vault;
   saveVault(vault: Vault): void;
@@ -30,7 +30,7 @@ export interface VaultStore {
   vaultMarkerSet(kind: VaultMarkerKind): true;
 }
 
-/** A failure of the step gets a sentence of its own, with the reason in it. */
+/** Does a step, whose failure gets a sentence of its own, with the reason in it. */
 export function explained<T>(explain: (why: string) => string, step: () => T): T {
   try {
     return step();

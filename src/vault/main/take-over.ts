@@ -13,7 +13,7 @@ export interface TakeOverPorts {
   writeEncStore(file: string, text: string): void;
 }
 
-/** The old file gives up its name only to one that was read back with the key as it lies on the disk. */
+/** Replaces a file. It gives up its name only to one that was read back with the key as it lies on the disk. */
 function replace(disk: Disk, { keys, writeEncStore }: TakeOverPorts, file: string, old: Buffer, text: string): void {
   const { fs } = disk;
   const read = (path: string) => readFileBufStrict(fs, path, STORE_CAP);
@@ -31,8 +31,8 @@ function replace(disk: Disk, { keys, writeEncStore }: TakeOverPorts, file: strin
 }
 
 /**
- * Once for each seed that is brought: two installations that hold each other's would otherwise take the files back and
- * forth for ever. Throws on a failure, and the next read of the last file tries again.
+ * Encrypts these files anew, once for each seed that is brought: two installations that hold each other's would
+ * otherwise take them back and forth for ever. Throws on a failure, and the next read of the last file tries again.
  */
 export function takeOver(disk: Disk, ports: TakeOverPorts, files: string[], seed: BroughtSeed): void {
   for (const file of files) {

@@ -14,7 +14,7 @@ const MODES = ['prompt', 'unattended', 'auto'] as const;
 const AT_WORK = 'Orden de administrador en marcha';
 const TURN_IS_OVER = 'el turno ya no está en su chat';
 
-/** The agent may quote the output in its next reply, where no mark in it may act. */
+/** The output without directives: the agent may quote it in its next reply, where none may act. */
 const quoted = (output: string) => marcasFuera(output.slice(0, OUTPUT_MAX).toWellFormed());
 
 function outcomeOf(answer: PrivilegedOutcome): { action: string; note: string } {

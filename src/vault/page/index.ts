@@ -12,7 +12,7 @@ export { renderVault } from './view/index.ts';
 
 const lockNotice = (why: string) => `La bóveda está cerrada: ${why}`;
 
-/** In the order of their effects. */
+/** The directives of the vault, in the order of their effects. */
 export const vaultDirectives: readonly Directive[] = [
   ...credentialDirectives(outside, repaintVault),
   administratorCommand(outside),

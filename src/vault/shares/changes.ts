@@ -6,11 +6,11 @@ import type { VaultShareRecord, VaultShares } from './records.ts';
 
 interface Sharing {
   record: VaultShareRecord;
-  /** The entry's own, there. */
+  /** The id of the entry there. */
   id: string;
 }
 
-/** Where this entry is shared, or was until it was deleted. */
+/** Finds where this entry is shared, or was until it was deleted. */
 function sharingsOf(shares: VaultShares, project: string, name: string): Sharing[] {
   return [...shares.values()].flatMap((record) => {
     const shared = projectHere(record) === project && record.lastIds?.find((entry) => entry.name === name);
@@ -18,7 +18,7 @@ function sharingsOf(shares: VaultShares, project: string, name: string): Sharing
   });
 }
 
-/** Later than whatever it replaces, also where another computer's clock is ahead of this one. */
+/** The time for a change: later than whatever it replaces, also where another computer's clock is ahead. */
 export function timeOfChange(shares: VaultShares, vault: Vault, project: string, name: string, now: number): number {
   const entry = vault.get(project)?.get(name);
   const deaths = sharingsOf(shares, project, name).map(({ record, id }) => record.deadAt?.[id] ?? 0);

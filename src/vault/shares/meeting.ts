@@ -14,17 +14,19 @@ export interface Meeting {
   record: VaultShareRecord;
   /** All that the share holds now, deletions included. */
   items: VaultShareItem[];
-  /** The service lacks something of it. */
+  /** Whether the service lacks something of it. */
   publishes: boolean;
 }
 
-/** Whether it names another project as the shared one. Older versions name their mirror, which misleads nobody. */
+/**
+ * Whether a revision names another project as the shared one. Older versions' name for it, a mirror, misleads nobody.
+ */
 const isMisnamed = (record: VaultShareRecord, scope: VaultShareScope, told: VaultShareScope) =>
   pinnedProject(record) !== undefined && !isMirror(record, told.project) && !sameScope(scope, told);
 
 /**
- * A revision that is older than one which was accepted here is never taken in. The service has lost something, so what
- * is here is published on top of it, until all have caught up.
+ * Joins what is here with a revision. One that is older than another accepted here is never taken in: the service has
+ * lost something, so what is here is published on top of it, until all have caught up.
  */
 export function meet(
   record: VaultShareRecord,

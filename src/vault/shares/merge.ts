@@ -14,11 +14,11 @@ export const sameScope = (one: VaultShareScope, other: VaultShareScope): boolean
 
 const contentOf = ({ deleted, data, name }: VaultShareItem) => `${deleted ? 1 : 0}|${data}|${name}`;
 
-/** At the same time a deletion beats an entry, and the larger value the smaller. */
+/** Whether an item is the newer one. At the same time a deletion beats an entry, and the larger value the smaller. */
 const supersedes = (item: VaultShareItem, other: VaultShareItem) =>
   item.updatedAt === other.updatedAt ? contentOf(item) > contentOf(other) : item.updatedAt > other.updatedAt;
 
-/** One item for each id. */
+/** Joins two lists to one item for each id. */
 export function vaultMergeItems(local: readonly VaultShareItem[], remote: readonly VaultShareItem[]): VaultShareItem[] {
   const merged = new Map<string, VaultShareItem>();
   for (const item of [...remote, ...local]) {
@@ -39,7 +39,7 @@ export function vaultTombstones(
   });
 }
 
-/** Whatever their order. Each list has one item for each id. */
+/** Whether two lists hold the same, in whatever order. Each has one item for each id. */
 export function sameItems(some: readonly VaultShareItem[], others: readonly VaultShareItem[]): boolean {
   const byId = new Map(others.map((item) => [item.id, item]));
   const isThere = (item: VaultShareItem) => {
@@ -49,7 +49,7 @@ export function sameItems(some: readonly VaultShareItem[], others: readonly Vaul
   return some.length === others.length && some.every(isThere);
 }
 
-/** Answers whether the vault has changed. The items are merged with what lies there. */
+/** Brings the vault to these items, which were merged with what lies there. Answers whether it has changed. */
 export function vaultApplyItems(vault: Vault, project: string, items: readonly VaultShareItem[]): boolean {
   const entries = new Map(vault.get(project));
   let changed = false;

@@ -10,20 +10,20 @@ function firstFree(label: string, isTaken: (label: string) => boolean): string {
   for (let at = 2, name = label; ; name = `${label} ${at++}`) if (!isTaken(name)) return name;
 }
 
-/** Neither a project of the user's own nor one that somebody else would read. */
+/** A free name that is neither a project of the user's own nor one that somebody else would read. */
 function freeProject(vault: Vault, shares: VaultShares, label: string): string {
   const taken = new Set([...vault.keys(), ...[...shares.values()].map(projectHere)]);
   return firstFree(label, (name) => taken.has(name));
 }
 
-/** Ids may begin alike. In one mirror, one person would get what another one shares. */
+/** Gives a share a mirror of its own. Ids may begin alike, and one person would then get what another one shares. */
 export function withOwnMirror(shares: VaultShares, record: VaultShareRecord): VaultShareRecord {
   const taken = new Set([...shares.values()].map(vaultLocalProject));
   const label = firstFree(record.label || NO_LABEL, (name) => taken.has(vaultLocalProject({ ...record, label: name })));
   return { ...record, label };
 }
 
-/** The mirror goes. What this user wrote there himself stays, in a project of its own. */
+/** Takes down a mirror. What this user wrote there himself stays, in a project of its own. */
 export function takeDown(vault: Vault, shares: VaultShares, record: VaultShareRecord): void {
   const mirror = vaultLocalProject(record);
   const entries = [...(vault.get(mirror) ?? [])];
@@ -35,8 +35,9 @@ export function takeDown(vault: Vault, shares: VaultShares, record: VaultShareRe
 }
 
 /**
- * An owner's second computer may have kept the share in a mirror, before it knew the project. Only what is shared goes
- * there: the other person may have put more into the mirror. Answers whether there was one.
+ * Moves a share from its mirror into the owner's project: his second computer may have kept it there, before it knew
+ * that. Only what is shared goes there, as the other person may have put more into the mirror. Answers whether there
+ * was one.
  */
 export function bringHome(vault: Vault, shares: VaultShares, record: VaultShareRecord): boolean {
   const { owner, scope } = record;

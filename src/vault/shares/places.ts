@@ -5,7 +5,7 @@ import type { VaultSharePayload, VaultShareRecord } from './records.ts';
 /** An address as people are told apart by it. */
 export const accountId = (email = ''): string => email.trim().toLowerCase();
 
-/** The name of every mirror begins with it. */
+/** How the name of every mirror begins. */
 export const VSHARE_PREFIX = '↔ ';
 export const NO_LABEL = 'compartido';
 
@@ -15,7 +15,7 @@ const mirrorEnd = (shareId = '') => ` #${shareId.slice(0, 6)}`;
 export const vaultLocalProject = ({ label, shareId }: VaultShareRecord): string =>
   `${VSHARE_PREFIX}${label || NO_LABEL}${mirrorEnd(shareId)}`;
 
-/** Installations may know the share by different labels. */
+/** Whether a project is the share's mirror. Installations may know the share by different labels. */
 export const isMirror = ({ shareId }: VaultShareRecord, project: string) =>
   project.startsWith(VSHARE_PREFIX) && project.endsWith(mirrorEnd(shareId));
 
@@ -26,7 +26,7 @@ export const pinnedProject = ({ owner, scope }: VaultShareRecord): string | unde
 /** The project in which the share's entries lie here. */
 export const projectHere = (record: VaultShareRecord): string => pinnedProject(record) ?? vaultLocalProject(record);
 
-/** What is published as the scope: one that the owner gave, or the own mirror, which no installation takes for one. */
+/** The scope to publish: the one that the owner gave, or the own mirror, which no installation takes for one. */
 export const toldScope = (record: VaultShareRecord): VaultShareScope =>
   record.scope ?? { kind: 'project', project: vaultLocalProject(record) };
 
@@ -43,7 +43,7 @@ export function withScope(
   return isTrusted && !isMirror(record, scope.project) ? { ...record, scope } : record;
 }
 
-/** What the entries belong to at their owner. Their ids come from this, in every installation. */
+/** The scope to which the entries belong at their owner. Their ids come from it, in every installation. */
 export function workingScope(record: VaultShareRecord, { scope, items }: VaultSharePayload): VaultShareScope {
   if (record.scope) return record.scope;
   if (!isMirror(record, scope.project)) return scope;

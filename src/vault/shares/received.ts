@@ -30,7 +30,7 @@ export interface SealedRevision {
 
 const NAME_MAX = 80;
 const ADDRESS_MAX = 254;
-/** No clock is that far ahead. This end moves on with the time, so every date that gets in can be followed by a later one. */
+/** How far ahead a date may lie, which no clock does. The end moves on with the time, so a later one is always left. */
 const MILLENNIUM = 365_000 * DAY;
 
 const nameIn = (value: unknown) => beginningOf(textOf(value), NAME_MAX).trim();

@@ -2,14 +2,14 @@ import type { VaultShareScope } from '../channels.ts';
 
 /** An entry that is shared, or was until it was deleted. */
 export interface SharedEntryId {
-  /** The same for the same entry in every installation. */
+  /** The entry's id, the same in every installation. */
   id: string;
   project: string;
   name: string;
 }
 
 export interface VaultShareItem extends SharedEntryId {
-  /** Empty for a tombstone. */
+  /** The value; empty for a tombstone. */
   data: string;
   /** The entry's last change, or its deletion; 1 for an entry that never had a date. */
   updatedAt: number;
@@ -18,7 +18,7 @@ export interface VaultShareItem extends SharedEntryId {
 
 /** What one revision of a share holds, once it is opened. */
 export interface VaultSharePayload {
-  /** "new" before the service has given one. */
+  /** The share's id; "new" before the service has given one. */
   shareId: string;
   scope: VaultShareScope;
   items: VaultShareItem[];
@@ -67,19 +67,19 @@ export interface VaultShareRecord {
   lastIds?: SharedEntryId[];
   /** Which of them are deleted, and since when, by their ids. What is merely missing was not deleted. */
   deadAt?: Record<string, number>;
-  /** The recipient has published no key yet. */
+  /** Whether the recipient has published no key yet. */
   awaitingPeer?: boolean;
-  /** The service is to list the share for both parties again. */
+  /** Whether the service is to list the share for both parties again. */
   reindex?: boolean;
-  /** Its creation is under way. */
+  /** Whether its creation is under way. */
   preparing?: boolean;
-  /** A creation that failed and is still to be revoked. */
+  /** Whether its creation failed and is still to be revoked. */
   orphan?: boolean;
-  /** The recipient has left, and the service has not confirmed it. */
+  /** Whether the recipient has left, and the service has not confirmed it. */
   leaving?: boolean;
-  /** It is over, and its project here is still to be deleted. */
+  /** Whether it is over, and its project here is still to be deleted. */
   removing?: boolean;
 }
 
-/** By share id, or "pending:" and the share id while one is being made or undone. Any text is an id. */
+/** The records by share id, or by "pending:" and the id while a share is being made or undone. Any text is an id. */
 export type VaultShares = Map<string, VaultShareRecord>;

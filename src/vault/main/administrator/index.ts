@@ -15,12 +15,12 @@ import type { VaultStore } from '../store.ts';
 import { runnerScript } from './script.ts';
 import { ERROR_MAX, refusal, throughDialog, throughSudo, type Way } from './ways.ts';
 
-/** The names under which users keep it. */
+/** The names under which users keep the administrator's password. */
 const NAME = /mac(?:os)?\s*admin|admin(?:istrator)?\s*(?:password|sudo)|sudo\s*password|contrase\S*\s*(?:de\s+)?admin/i;
 
 /**
- * The administrator's password: the first that is not blank and that nobody else has written. None, too, while the
- * vault cannot be read.
+ * Finds that password: the first that is not blank and that nobody else has written. None, too, while the vault cannot
+ * be read.
  */
 function getMacAdminPasswordFromVault({ loadVault }: Pick<VaultStore, 'loadVault'>): string | undefined {
   const projects = [...(attempt(loadVault) ?? [])];
@@ -111,7 +111,7 @@ export function registerAdministratorCommands(
     }
   }
 
-  /** What a crash has left, for a command may hold a secret. The folder of one that runs is younger. */
+  /** Removes what a crash has left, for a command may hold a secret. The folder of one that runs is younger. */
   function removeLeftBehind(): void {
     const latest = clock.now() - waits.administratorCommand - MINUTE;
     for (const name of fs.readdirSync(folders.temp)) {

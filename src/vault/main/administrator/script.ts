@@ -3,13 +3,13 @@
 import { shellWord } from '../../../base/paths.ts';
 
 interface Command {
-  /** As the agent wrote it. */
+  /** The command as the agent wrote it. */
   text: string;
   workFolder: string;
   output: string;
 }
 
-/** The command gets no input: where no password is asked for, that would still hold it. */
+/** The script that runs a command. That gets no input, which would hold the password where none is asked for. */
 export const runnerScript = ({ text, workFolder, output }: Command) => `#!/bin/sh
 umask 077
 export PATH=/usr/bin:/bin:/usr/sbin:/sbin
@@ -19,7 +19,7 @@ ${text}
 } </dev/null >${shellWord(output)} 2>&1
 `;
 
-/** For AppleScript, which shows the dialog. */
+/** The statement for AppleScript, which shows the dialog. */
 export function dialogStatement(script: string): string {
   const line = `/bin/sh ${shellWord(script)}`.replace(/[\\"]/g, '\\$&');
   return `do shell script "${line}" with administrator privileges`;

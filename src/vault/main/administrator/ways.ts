@@ -7,7 +7,7 @@ export interface Way {
   program: string;
   args: string[];
   input?: string;
-  /** Of an end with a code other than 0. */
+  /** Explains an end with a code other than 0. */
   explain(stderr: string): PrivilegedOutcome;
 }
 
@@ -19,7 +19,7 @@ export const refusal = (error: string): Refusal => ({ ok: false, error });
 
 const failure = (stderr: string) => refusal(stderr.trim().slice(0, ERROR_MAX) || 'administrator command failed');
 
-/** Only this password counts, not one that was given shortly before. */
+/** Runs the script with this password alone, not with one that was given shortly before. */
 export const throughSudo = (script: string, password: string): Way => ({
   program: '/usr/bin/sudo',
   args: ['-S', '-k', '-p', '', '/bin/sh', script],

@@ -17,10 +17,10 @@ export interface Asking extends Requests {
 
 type KnownShare = VaultShareRecord & { shareId: string };
 
-/** Each answers one revision, checked and opened, or nothing. */
+/** Asks for one share. It answers a revision, checked and opened, or nothing. */
 export type Step = () => Promise<OpenedShare | undefined>;
 
-/** One step for each share that this user has or is offered. What has ended goes at once. */
+/** Makes a step for each share that this user has or is offered. What has ended goes at once. */
 export async function stepsFor(ports: SharingPorts, creation: ShareCreation, asking: Asking): Promise<Step[]> {
   const { clock, files } = ports;
   const { ask, account, keySet } = asking;
@@ -43,7 +43,7 @@ export async function stepsFor(ports: SharingPorts, creation: ShareCreation, ask
     return openRevision(record, isNew, sealed, { mine: await keysIfTold(), theirs }, keySet, clock.now());
   }
 
-  /** A share from when the service kept ids as they were written. It no longer finds those. */
+  /** Replaces a share from when the service kept ids as they were written. It no longer finds those. */
   async function renew({ shareId, owner, withEmail, scope }: KnownShare): Promise<void> {
     const canRenew = owner && withEmail && scope;
     if (canRenew && !(await creation.vaultShareCreate(withEmail, scope)).ok) return;
@@ -92,7 +92,7 @@ export async function stepsFor(ports: SharingPorts, creation: ShareCreation, ask
     return open({ ...record, label: name, withEmail, reindex: true }, sealed, true);
   }
 
-  /** An account may get another address. Its part in the share tells it from the other party's. */
+  /** Knows a share again whose account has got another address: by this user's part in it. */
   async function recognise(key: string, { shareId, owner = false }: VaultShareRecord): Promise<undefined> {
     const answer = await ask('/share/vault-get', { shareId });
     const { ownerUid, ownerEmail } = revisionIn(answer);

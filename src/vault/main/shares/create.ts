@@ -32,7 +32,7 @@ type NewShare = VaultShareRecord & { shareId: string };
 const labelOf = (scope: VaultShareScope) =>
   scope.kind === 'entry' ? `${scope.project} / ${scope.name}` : scope.project;
 
-/** For this installation first, so that no list can put another key in its place. */
+/** Wraps the data key, for this installation first, so that no list can put another key in its place. */
 function vaultWrapsFor(dek: Buffer, keys: VaultKeySet, listed: PublishedVaultKey[]): VaultKeyWrap[] {
   const all = [{ keyId: keys.keyId, enc: keys.encPub }, ...listed];
   const wraps = vaultBoundWraps(
@@ -47,7 +47,7 @@ export type ShareCreation = ReturnType<typeof createShares>;
 
 export function createShares(ports: SharingPorts) {
   const { clock, vault, files, keys, service } = ports;
-  /** The second of two that are the same finds the first. */
+  /** Makes one share after the other, so that the second of two that are the same finds the first. */
   const inTurn = createQueue();
   /** The share that is being opened, however long that takes: the computer may sleep meanwhile. */
   let opening: string | undefined;
@@ -66,7 +66,7 @@ export function createShares(ports: SharingPorts) {
     return items;
   }
 
-  /** The same again, as after an answer that was lost, makes no second share. */
+  /** The share that is there already. Asked for again, as after an answer that was lost, it gets no second one. */
   function existing(email: string, scope: VaultShareScope): VaultShareCreated | undefined {
     const record = [...files.vaultShares().values()].find(
       (one) =>
@@ -83,7 +83,7 @@ export function createShares(ports: SharingPorts) {
     return { shareId, to: withEmail, awaitingPeer };
   }
 
-  /** What the service has of an unfinished share goes now, or in a later pass. */
+  /** Has the service delete an unfinished share, now or in a later pass. */
   async function giveUp({ shareId, account }: NewShare, isSilent: boolean): Promise<void> {
     const orphan = { shareId, owner: true, account, orphan: true, at: clock.now() };
     attempt(() => changeShares(files, (shares) => void shares.set(pendingKey(shareId), orphan)));
@@ -91,7 +91,7 @@ export function createShares(ports: SharingPorts) {
     attempt(() => changeShares(files, (shares) => void shares.delete(pendingKey(shareId))));
   }
 
-  /** The service keeps it sealed for a share without an id, so the recipient cannot open it yet. */
+  /** Sends the share, sealed for one without an id, so that the recipient cannot open it yet. */
   async function offer({ email, scope, keySet, dek, mine, theirs, ask }: Creation) {
     const answer = await ask('/share/vault-create', {
       email,
@@ -107,7 +107,7 @@ export function createShares(ports: SharingPorts) {
     return { ...created, refusal };
   }
 
-  /** From here on the recipient has access. */
+  /** Gives the recipient access. */
   async function open({ scope, keySet, dek, theirs, ask }: Creation, record: NewShare): Promise<void> {
     const { shareId } = record;
     const items = itemsOf(scope);

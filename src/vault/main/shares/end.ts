@@ -4,7 +4,7 @@ import { takeDown } from '../../shares/mirror.ts';
 import { changeShares, isOfAccount, type SharingPorts } from './records.ts';
 import { isOver } from './requests.ts';
 
-/** It is over at the service. Each step can be done again, and the record goes last. */
+/** Forgets a share that is over at the service. Each step can be done again, and the record goes last. */
 export function forgetShare({ vault, files }: SharingPorts, shareId: string): void {
   const shares = files.vaultShares();
   const record = shares.get(shareId);
@@ -20,7 +20,7 @@ export function forgetShare({ vault, files }: SharingPorts, shareId: string): vo
   changeShares(files, (now) => void now.delete(shareId));
 }
 
-/** The record goes only once the other party has lost access. */
+/** Ends a share. Its record goes only once the other party has lost access. */
 export async function endShare(ports: SharingPorts, shareId: string): Promise<Answer> {
   const { files, service } = ports;
   try {

@@ -24,7 +24,7 @@ const CIPHER = 'aes-256-gcm';
 const KEY_BYTES = 32;
 const IV_BYTES = 12;
 const TAG_BYTES = 16;
-/** The service keeps no more, and drops the first ones of a longer list. */
+/** The most wraps of a share. The service drops the first ones of a longer list. */
 export const MAX_WRAPS = 32;
 
 const bytesOf = (text: string) => Buffer.from(text, 'base64');
@@ -42,7 +42,7 @@ function seal(key: Buffer, content: Buffer, bound = ''): Sealed {
   return { iv, ct: Buffer.concat([cipher.update(content), cipher.final()]), tag: cipher.getAuthTag() };
 }
 
-/** Throws unless it was sealed with this key and bound to the same text. */
+/** Opens what was sealed. Throws unless that was done with this key and bound to the same text. */
 function open(key: Buffer, { iv, tag, ct }: Sealed, bound = ''): Buffer {
   const decipher = createDecipheriv(CIPHER, key, iv, { authTagLength: TAG_BYTES }).setAAD(Buffer.from(bound));
   decipher.setAuthTag(tag);
@@ -52,14 +52,14 @@ function open(key: Buffer, { iv, tag, ct }: Sealed, bound = ''): Buffer {
 const wrappingKey = (privateKey: KeyObject, publicKey: KeyObject, keyId: string) =>
   Buffer.from(hkdfSync('sha256', diffieHellman({ privateKey, publicKey }), keyId, SHARE_LABELS.wrap, KEY_BYTES));
 
-/** Throws for a public key that is none. */
+/** Wraps a data key for one installation. Throws for a public key that is none. */
 export function wrapDek(dek: Buffer, enc: string, keyId: string): VaultKeyWrap {
   const { privateKey, publicKey } = generateKeyPairSync('x25519');
   const { iv, ct, tag } = seal(wrappingKey(privateKey, publicKeyFrom(enc), keyId), dek);
   return { keyId, eph: publicText(publicKey), iv: textOf(iv), ct: textOf(ct), tag: textOf(tag) };
 }
 
-/** Null when none of them opens: then the share is not addressed to this installation. */
+/** Finds the data key. Null when no wrap opens: then the share is not addressed to this installation. */
 export function unwrapDek(wraps: readonly VaultKeyWrap[], keys: VaultKeySet): Buffer | null {
   const own = [keys.keyId, ...(keys.legacyKeyIds ?? [])];
   for (const { keyId, eph, iv, ct, tag } of wraps) {
@@ -76,7 +76,7 @@ export function unwrapDek(wraps: readonly VaultKeyWrap[], keys: VaultKeySet): Bu
   return null;
 }
 
-/** One wrap for each installation, this one's last. Throws without it: nobody here could open the share again. */
+/** Keeps one wrap for each installation, this one's last. Throws without it: nobody here could open the share again. */
 export function vaultBoundWraps(wraps: readonly VaultKeyWrap[], ownKeyId: string): VaultKeyWrap[] {
   const byKey = new Map<string, VaultKeyWrap>();
   for (const wrap of wraps) if (wrap.keyId && !byKey.has(wrap.keyId)) byKey.set(wrap.keyId, wrap);
@@ -99,7 +99,7 @@ export function sealPayload(
   return textOf(Buffer.concat([iv, tag, ct]));
 }
 
-/** Null unless it was sealed for this share and revision. What it holds comes from another person, unchecked. */
+/** Opens a payload. Null unless it was sealed for this share and revision. Another person wrote it, unchecked. */
 export function openPayload(dek: Buffer, blob: string, shareId: string, ver: number, rev: number): unknown {
   const bytes = bytesOf(blob);
   const [tagAt, textAt] = [IV_BYTES, IV_BYTES + TAG_BYTES];
@@ -110,7 +110,7 @@ export function openPayload(dek: Buffer, blob: string, shareId: string, ver: num
 const vaultSigMsg = (shareId: string, ver: number, rev: number, blob: string) =>
   Buffer.from(`${boundTo(shareId, ver, rev)}|${sha256Hex(blob)}`);
 
-/** Empty when it cannot be made. */
+/** Signs a revision; empty when that fails. */
 export function signVault(keys: VaultKeySet, shareId: string, ver: number, rev: number, blob: string): string {
   const make = () => textOf(sign('sha256', vaultSigMsg(shareId, ver, rev, blob), privateKeyFrom(keys.sigEcPriv)));
   return attempt(make) ?? '';
@@ -135,7 +135,7 @@ export const vaultSigPubs = ({ sigPubs = [], sigPub = '' }: PublishedVaultKey): 
   ...new Set([...sigPubs, sigPub].filter(Boolean)),
 ];
 
-/** The same for the same entry in every installation. */
+/** The id of an entry, the same in every installation. */
 export const vItemId = (project: string, name: string): string => sha256Hex(`${project} ${name}`).slice(0, 16);
 
 export function vaultScopeOk(scope: unknown): scope is VaultShareScope {
@@ -144,6 +144,6 @@ export function vaultScopeOk(scope: unknown): scope is VaultShareScope {
   return kind === 'project' || (kind === 'entry' && typeof name === 'string' && name !== '');
 }
 
-/** By which other installations address the one with these public keys. */
+/** The id by which other installations address the one with these public keys. */
 export const vaultCanonicalKeyId = (encPub: string, sigEcPub: string): string =>
   sha256Hex(Buffer.concat([bytesOf(encPub), Buffer.alloc(1), bytesOf(sigEcPub)])).slice(0, 32);

@@ -1,7 +1,7 @@
 // Keys as files and requests have them: the base64 text of their DER form.
 import { createPrivateKey, createPublicKey, type KeyObject, type KeyPairKeyObjectResult } from 'node:crypto';
 
-/** Throws for a text that is no such key. */
+/** Reads a private key. Throws for a text that is none. */
 export const privateKeyFrom = (text: string): KeyObject =>
   createPrivateKey({ key: Buffer.from(text, 'base64'), format: 'der', type: 'pkcs8' });
 

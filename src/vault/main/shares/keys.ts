@@ -26,7 +26,7 @@ const unsaved = (why: string) => `No pude guardar las claves de la boveda: ${why
 
 /** Each key is the base64 text of its DER form. */
 export interface VaultKeySet {
-  /** By which other installations address this one. */
+  /** The id by which other installations address this one. */
   keyId: string;
   /** X25519: data keys are wrapped for it. */
   encPriv: string;
@@ -42,11 +42,11 @@ export interface VaultKeySet {
 }
 
 export interface ShareKeys {
-  /** Makes them the first time. Throws while they are lost, damaged or cannot be read, and leaves everything as it is. */
+  /** The keys, made the first time. Throws while they are lost, damaged or unreadable, and leaves them as they are. */
   vaultKeys(): VaultKeySet;
-  /** Rejects when there are no keys to publish. */
+  /** Publishes the keys. Rejects when there are none. */
   vaultKeyPublish(): Promise<ShareAnswer>;
-  /** By which the relay of the phones knows this installation. Both are empty when there are no keys. */
+  /** Proves to the relay of the phones which installation this is. Both texts are empty when there are no keys. */
   deviceProof(purpose: 'poll' | 'ack', subject: string): { deviceId: string; deviceSig: string };
 }
 
@@ -74,7 +74,7 @@ function newKeys(): VaultKeySet {
 const belongTogether = (privateKey: string, publicKey: string) =>
   publicText(createPublicKey(privateKeyFrom(privateKey))) === publicKey;
 
-/** Older versions had no signing pair of this kind, and another id. Throws for keys that are not whole. */
+/** Adds what older versions' keys lack: a signing pair, and their id of today. Throws for keys that are not whole. */
 function completed(stored: VaultKeySet): VaultKeySet {
   if (!NEEDED.every((field) => textOf(stored[field]))) throw new Error('campos incompletos');
   const keys = stored.sigEcPriv && stored.sigEcPub ? stored : { ...stored, ...newSigningPair() };
@@ -114,7 +114,7 @@ export function createShareKeys(fs: FileSystem, { secrets, vault, files, service
     return keys;
   }
 
-  /** The parts lie one behind the other in what is signed. */
+  /** Signs the parts, one behind the other. */
   const prove = ({ sigEcPriv }: VaultKeySet, ...parts: string[]) =>
     sign('sha256', Buffer.from(parts.join('|')), privateKeyFrom(sigEcPriv)).toString('base64');
 

@@ -12,14 +12,14 @@ export interface ListedKeys {
 }
 
 export interface OpenedShare {
-  /** With what was learned from the revision. */
+  /** The record, with what was learned from the revision. */
   record: VaultShareRecord & { shareId: string };
-  /** It is not recorded here yet. */
+  /** Whether it is not recorded here yet. */
   isNew: boolean;
   dek: Buffer;
   revision: Pick<SealedRevision, 'ver' | 'rev' | 'wraps'>;
   payload: VaultSharePayload;
-  /** By an installation of this user. */
+  /** Whether an installation of this user signed it. */
   signedByUser: boolean;
   listed: ListedKeys;
 }
@@ -27,8 +27,8 @@ export interface OpenedShare {
 const pubsOf = (keys: readonly PublishedVaultKey[]) => keys.flatMap(vaultSigPubs);
 
 /**
- * Undefined unless one of the parties has signed it, and it was sealed for this share, this revision and this
- * installation. An item whose id is not its name's could write over another entry, and does not get in.
+ * Opens a revision. Undefined unless one of the parties has signed it, and it was sealed for this share, this revision
+ * and this installation. An item whose id is not its name's could write over another entry, and does not get in.
  */
 export function openRevision(
   record: OpenedShare['record'],
@@ -70,7 +70,7 @@ export function openRevision(
   };
 }
 
-/** A share that this installation began and, cut short, knows nothing of: nobody else can open it yet. */
+/** Whether this installation began the share and, cut short, knows nothing of it. Nobody else can open it yet. */
 export function isUnfinished({ blob, sig, rev }: SealedRevision, keys: VaultKeySet): boolean {
   return rev === 1 && verifyVault(sig, [keys.sigEcPub], 'new', VER, rev, blob);
 }

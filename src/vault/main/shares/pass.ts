@@ -15,7 +15,7 @@ import { heard, isOver, openRequests, type Requests, Silence } from './requests.
 import { sealRevision, TOO_LARGE } from './revision.ts';
 import { type TakenShare, takeIn } from './taking.ts';
 
-/** All wraps, when somebody has none yet. In a full list only the newest installations push out older ones. */
+/** Completes the wraps when somebody has none yet. In a full list only the newest installations push out older ones. */
 function completeWraps({ dek, revision, listed }: TakenShare, keySet: VaultKeySet): VaultKeyWrap[] | undefined {
   const present = new Set(revision.wraps.map(({ keyId }) => keyId));
   const newest = present.size < MAX_WRAPS ? 0 : -1;
@@ -52,19 +52,19 @@ async function publish({ ask, keySet }: Asking, share: TakenShare): Promise<type
 const KEYS_EVERY = 6 * HOUR;
 const NO_ROOM =
   'Lo que otros comparten contigo ocupa demasiado, y una parte no se recibe. Deja de compartir lo que no uses.';
-/** A creation may take as long. After that it was cut short. */
+/** How long a creation may take. After that it was cut short. */
 const CREATION = 5 * MINUTE;
 
 export function createPasses(ports: SharingPorts, creation: ShareCreation) {
   const { clock, vault, files, keys, service } = ports;
-  /** By the clock that only goes forward. */
+  /** When the keys were last published, by the clock that only goes forward. */
   let _keyPubAt: number | undefined;
-  /** Shares that hold more than the service takes. */
+  /** The shares that hold more than the service takes. */
   const tooLarge = new Set<string>();
   let problem: string | undefined;
   let _vaultSyncBusy = false;
 
-  /** What fails here stops nothing else, unless the service is silent. */
+  /** Does a step whose failure stops nothing else, unless the service is silent. */
   async function alone<T>(step: () => Promise<T>): Promise<T | undefined> {
     try {
       return await step();
@@ -83,7 +83,7 @@ export function createPasses(ports: SharingPorts, creation: ShareCreation) {
     _keyPubAt = now;
   }
 
-  /** Creations that failed, or that nobody is at work on any more. */
+  /** Revokes creations that failed, or that nobody is at work on any more. */
   async function undoUnfinished({ ask }: Requests): Promise<void> {
     for (const [key, record] of files.vaultShares()) {
       const { shareId, orphan, preparing, at = 0 } = record;
@@ -97,7 +97,7 @@ export function createPasses(ports: SharingPorts, creation: ShareCreation) {
     }
   }
 
-  /** What the service told before it fell silent counts all the same. */
+  /** Does the steps. What the service told before it fell silent counts all the same. */
   async function openAll(steps: Step[]): Promise<{ opened: OpenedShare[]; isSilent: boolean }> {
     const opened: OpenedShare[] = [];
     try {
@@ -133,7 +133,7 @@ export function createPasses(ports: SharingPorts, creation: ShareCreation) {
   }
 
   return {
-    /** Answers at once while another one runs. Never rejects. */
+    /** Does a pass, unless one runs already. Never rejects. */
     async vaultSyncSafe(): Promise<void> {
       if (_vaultSyncBusy || !service.account) return;
       _vaultSyncBusy = true;

@@ -15,22 +15,22 @@ export interface SharingPorts {
   service: ShareService;
 }
 
-/** Of a share that is being made or undone. */
+/** The key of a share's record while that is being made or undone. */
 export const pendingKey = (shareId: string): string => `pending:${shareId}`;
 
-/** Reads and saves with no wait between them. Throws when either fails, and then nothing has changed. */
+/** Changes the records, read and saved with no wait between. Throws when either fails, and nothing has changed. */
 export function changeShares(files: ShareFiles, change: (shares: VaultShares) => void): void {
   const shares = files.vaultShares();
   change(shares);
   files.saveVaultShares(shares);
 }
 
-/** A share of another account rests: here the service would say that there is none. */
+/** Whether a share belongs to the signed-in account. Another one's rests: the service would say that there is none. */
 export const isOfAccount = ({ account }: VaultShareRecord, signedIn: ShareAccount | null): boolean =>
   signedIn !== null && (account === undefined || account === accountId(signedIn.email));
 
-/** Neither being made nor being undone. */
+/** Whether a share is neither being made nor being undone. */
 export const isComplete = ({ orphan, preparing }: VaultShareRecord): boolean => !orphan && !preparing;
 
-/** From when the service kept ids as they were written. */
+/** Whether the id is from when the service kept them as they were written. */
 export const hasOldId = ({ shareId = '' }: VaultShareRecord): boolean => /[A-Z]/.test(shareId);

@@ -6,10 +6,10 @@ import type { PublishedVaultKey } from '../../shares/records.ts';
 import type { ShareAnswer, ShareService } from '../ports.ts';
 
 const NO_ANSWER = 'http_0';
-/** It no longer accepts this user's account. */
+/** The error when the service no longer accepts this user's account. */
 const NOT_SIGNED_IN = 'http_401';
 
-/** The service said nothing at all. */
+/** Thrown when the service said nothing at all. */
 export class Silence extends Error {
   constructor() {
     super(NO_ANSWER);
@@ -28,7 +28,7 @@ export function heard(answer: ShareAnswer): ShareAnswer {
   return answer;
 }
 
-/** What was to end has ended, now or before. */
+/** Whether what was to end has ended, now or before. */
 export const isOver = ({ ok, error = '' }: ShareAnswer): boolean => ok || error.includes('not_found');
 
 export function openRequests({ shareCall }: ShareService): Requests {

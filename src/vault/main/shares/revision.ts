@@ -8,10 +8,10 @@ import type { VaultShareItem, VaultSharePayload } from '../../shares/records.ts'
 import { sealPayload, signVault, vItemId } from './envelope.ts';
 import type { VaultKeySet } from './keys.ts';
 
-/** Of the payload's form. */
+/** The version of the payload's form. */
 export const VER = 1;
 
-/** Of the sealed text. The service takes little more. */
+/** The most characters of a sealed text. The service takes little more. */
 const MAX_BLOB = 1.5 * MiB;
 
 export const TOO_LARGE = 'too_large';
@@ -30,7 +30,7 @@ export function vaultItemsFor(vault: Vault, scope: VaultShareScope, project = sc
     }));
 }
 
-/** Throws "too_large", or "no_sign". */
+/** Seals and signs a revision. Throws "too_large", or "no_sign". */
 export function sealRevision(keys: VaultKeySet, dek: Buffer, payload: VaultSharePayload, ver: number, rev: number) {
   const { shareId } = payload;
   const blob = sealPayload(dek, payload, shareId, ver, rev);

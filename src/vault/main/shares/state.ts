@@ -21,11 +21,11 @@ type Stored = Record<string, VaultShareRecord>;
 
 type Times = Record<string, number>;
 
-/** Everything here throws when the files cannot be read, and then they stay as they are. */
+/** The two files. Everything here throws when they cannot be read, and then they stay as they are. */
 export interface ShareFiles {
-  /** The map is the caller's own. */
+  /** Reads the shares. The map is the caller's own. */
   vaultShares(): VaultShares;
-  /** Writes nothing when nothing has changed. */
+  /** Saves the shares, if anything has changed. */
   saveVaultShares(shares: VaultShares): true;
   /** The ids of the shares that this installation left or saw end. */
   vaultIgnored(): string[];
@@ -44,7 +44,7 @@ function faultOf(stored: unknown): string | undefined {
   return undefined;
 }
 
-/** In the order of the first, so that two computers never write the same thing back and forth. */
+/** Joins times in the order of the first, so that two computers never write the same thing back and forth. */
 function latest(times: Times = {}, others: Times = {}): Times {
   const joined = new Map(Object.entries(times));
   for (const [id, time] of Object.entries(others)) joined.set(id, Math.max(time, joined.get(id) ?? 0));
@@ -56,7 +56,7 @@ function joinEntries(entries: SharedEntryId[], others: SharedEntryId[]): SharedE
   return [...entries, ...others.filter(({ id }) => !ids.has(id))];
 }
 
-/** What was once accepted, deleted or left stays so, whichever of the two is the newer. */
+/** Joins two records. What was once accepted, deleted or left stays so, whichever of them is the newer. */
 function joinRecords(a: VaultShareRecord, b: VaultShareRecord): VaultShareRecord {
   const [older, newer] = (b.rev ?? 0) > (a.rev ?? 0) ? [a, b] : [b, a];
   const joined = { ...newer };
@@ -68,7 +68,7 @@ function joinRecords(a: VaultShareRecord, b: VaultShareRecord): VaultShareRecord
   return joined;
 }
 
-/** What another computer has put in place knew nothing of some shares, or ended them: the next pass finds out which. */
+/** Joins another computer's file with what was known. That one lacks or ended some shares: the next pass finds out. */
 function joinShares(onDisk: Stored, known: Stored, ignored: string[]): Stored {
   const shares = new Map(Object.entries(onDisk));
   for (const [key, record] of Object.entries(known)) {
@@ -88,7 +88,7 @@ export function createShareFiles(
   const ignored = new Set<string>();
   let shares: SmallDocument<Stored> | undefined;
 
-  /** Opened once the data root is known, which stays the same until a relaunch. */
+  /** Opens the file once the data root is known, which stays the same until a relaunch. */
   function openShares(): SmallDocument<Stored> {
     secrets.requireRoot();
     shares ??= createSmallDocument<Stored>(services, {
@@ -116,7 +116,7 @@ export function createShareFiles(
     return ids;
   }
 
-  /** Another computer's list may have taken the place of this one's: what was ignored once stays so. */
+  /** The ignored shares. Another computer's list may have taken this one's place, but what was ignored stays so. */
   function vaultIgnored(): string[] {
     for (const id of readIgnored()) ignored.add(id);
     return [...ignored];

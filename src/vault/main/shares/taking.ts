@@ -11,18 +11,18 @@ import type { OpenedShare } from './opening.ts';
 import type { SharingPorts } from './records.ts';
 import { vaultItemsFor } from './revision.ts';
 
-/** Of the records, and of all that others put into shares. Strangers need only an address, and both files have an end. */
+/** The most bytes of all that others share. Strangers need only an address, and vault and records have an end. */
 const MOST_RECEIVED = 4 * MiB;
-/** Numbers of revisions grow, too. */
+/** The bytes by which a share may always grow: the numbers of its revisions do. */
 const ALWAYS_FITS = 8;
 
 export interface TakenShare extends OpenedShare {
   items: VaultShareItem[];
-  /** The service lacks something that stands here. */
+  /** Whether the service lacks something that stands here. */
   publishes: boolean;
 }
 
-/** What was learned from the service goes over what is stored; the rest may have changed while it answered. */
+/** The stored record with what was learned from the service. The rest may have changed while that answered. */
 function current(shares: VaultShares, { record }: OpenedShare): VaultShareRecord {
   const stored = shares.get(record.shareId);
   if (!stored) return withOwnMirror(shares, record);
@@ -32,7 +32,7 @@ function current(shares: VaultShares, { record }: OpenedShare): VaultShareRecord
 
 const sizeOf = (content: object) => Buffer.byteLength(JSON.stringify(content));
 
-/** What is here already keeps its room, and may always change. Each share tells by how much it would grow. */
+/** Tells whether a share has room to grow by so much. What is here already keeps its room, and may always change. */
 function roomForOthers(vault: Vault, shares: VaultShares) {
   let room: number | undefined;
   function measure(): number {
@@ -48,7 +48,7 @@ function roomForOthers(vault: Vault, shares: VaultShares) {
   };
 }
 
-/** Undefined, and then nothing has changed, when there is no room for it. */
+/** Takes in one share. Undefined when there is no room for it, and then nothing has changed. */
 function takeOne(entries: Vault, shares: VaultShares, opened: OpenedShare, fits: ReturnType<typeof roomForOthers>) {
   const { revision, payload, signedByUser } = opened;
   const { shareId } = opened.record;
@@ -76,7 +76,7 @@ function takeOne(entries: Vault, shares: VaultShares, opened: OpenedShare, fits:
   };
 }
 
-/** Throws when it cannot be stored. The next pass then does it again. */
+/** Takes in what was opened. Throws when that cannot be stored, and the next pass does it again. */
 export function takeIn({ vault, files }: SharingPorts, all: readonly OpenedShare[]) {
   if (all.length === 0) return { taken: [], hadRoom: true };
   const entries = vault.loadVault();

@@ -23,13 +23,13 @@ async function notSynced(problem: string): Promise<string> {
   return `Las credenciales compartidas no se han puesto al día: ${problem}`;
 }
 
-/** It may name a file to restore. */
+/** How long a problem is shown: it may name a file to restore. */
 const PROBLEM_MS = 10_000;
 let toldProblem: string | undefined;
 
 let _vaultAll: readonly VaultSurfaceEntry[] = [];
 
-/** Each look at the vault has a number, and the list shows the latest that has come. */
+/** The numbers of the last look at the vault that began, and of the one in view: an older one may come later. */
 let asked = 0;
 let shown = 0;
 
@@ -70,7 +70,7 @@ function below(element: HTMLElement) {
   return { x: left + 16, y: bottom };
 }
 
-/** The others may have changed or shared something meanwhile. */
+/** Fetches what others have changed or shared meanwhile. */
 async function syncShares(): Promise<void> {
   const answer = await attemptAsync(() => outside.api.vaultSyncNow());
   if (!answer || !(await refreshVaultShares())) return;
@@ -101,7 +101,7 @@ export async function renderVault(): Promise<void> {
 
 const isSeen = () => $('zuvVault').checkVisibility();
 
-/** After a change by an agent. */
+/** Draws the view again, if it is seen, after a change by an agent. */
 export function repaintVault(): void {
   if (isSeen()) void renderVault();
 }

@@ -24,7 +24,7 @@ export interface Place {
 /** The headers and rows on screen. */
 let places = new Map<HTMLElement, Place>();
 
-/** What they were painted from. */
+/** What the list was painted from. */
 let painted = '';
 
 const nameOf = ({ scope }: Place) => JSON.stringify(scope);
@@ -36,7 +36,7 @@ export function placeAt(target: EventTarget | null): [HTMLElement, Place] | unde
 
 export const rows = (): HTMLElement[] => [...places.keys()];
 
-/** Tab stops once in the list: at the row that last had the focus, or at the first. Arrows go on. */
+/** Has Tab stop once in the list: at the row that last had the focus, or at the first. Arrows go on. */
 export function moveTabStop(target: EventTarget | null): void {
   const [stop = rows()[0]] = placeAt(target) ?? [];
   for (const row of rows()) row.tabIndex = row === stop ? 0 : -1;
@@ -47,7 +47,7 @@ const partOf = (element: HTMLElement, selector: string) => element.querySelector
 const sharedWith = (shared: string, { owner, withEmail }: VaultShareEntry) =>
   `${shared} ${owner ? 'con' : 'por'} ${withEmail}`;
 
-/** Below the header or row of a share whose changes do not arrive. */
+/** The line below the header or row of a share whose changes do not arrive. */
 function troubleLine(share: VaultShareEntry | undefined): HTMLElement[] {
   const trouble = share && troubleOf(share);
   return trouble ? [create('p', { className: 'vault-notice' }, trouble)] : [];
@@ -76,7 +76,7 @@ interface Group {
   share: VaultShareEntry | undefined;
 }
 
-/** Shares without an entry come last. */
+/** Groups the entries by project. Shares without an entry come last. */
 function groupsOf(entries: readonly VaultSurfaceEntry[], empty: readonly VaultShareEntry[]): Group[] {
   return [
     ...byProject(entries).map(([project, group]) => ({ project, entries: group, share: vaultShareOfProject(project) })),
@@ -101,7 +101,7 @@ function projectElement({ project, entries, share }: Group): HTMLElement {
 
 const detailsOf = (row: HTMLElement) => row.closest('details');
 
-/** Whatever the user has opened or focused stays so. Nothing happens when nothing has changed. */
+/** Paints the entries, if anything has changed. What the user has opened or focused stays so. */
 export function paintEntries(entries: readonly VaultSurfaceEntry[], empty: readonly VaultShareEntry[]): void {
   const groups = groupsOf(entries, empty);
   const entryShares = entries.map(({ project, name }) => vaultShareOfEntry(project, name));
@@ -121,7 +121,7 @@ export function paintEntries(entries: readonly VaultSurfaceEntry[], empty: reado
   }
 }
 
-/** In place of the entries. */
+/** Paints some lines in place of the entries. */
 export function paintNotice(...lines: string[]): void {
   places = new Map();
   painted = '';

@@ -19,7 +19,7 @@ const subjectOf = (scope: VaultShareScope): (Node | string)[] =>
     ? ['el espacio de trabajo ', bold(scope.project)]
     : ['la credencial ', bold(scope.name), ' de ', bold(scope.project)];
 
-/** `onShared` runs once something new is shared. */
+/** Asks with whom to share. `onShared` runs once something new is shared. */
 export async function vaultShareModal(scope: VaultShareScope, onShared: () => void): Promise<void> {
   const service = await readyShareService(outside.api);
   if (!service) return;

@@ -13,7 +13,7 @@ const endQuestion = (label: string) =>
   `¿Dejar de compartir ${shortName(label) || 'estas credenciales'}? Si eres quien las comparte, la otra persona perderá el acceso ` +
   'y su copia se borrará.';
 
-/** Null when it could not be read. */
+/** The shares; null when they could not be read. */
 let VAULT_SHARES: readonly VaultShareEntry[] | null = [];
 
 export const vaultShareOfProject = (project: string): VaultShareEntry | undefined =>
@@ -22,7 +22,7 @@ export const vaultShareOfProject = (project: string): VaultShareEntry | undefine
 export const vaultShareOfEntry = (project: string, name: string): VaultShareEntry | undefined =>
   VAULT_SHARES?.find((share) => share.project === project && share.entry === name);
 
-/** Shares of which nothing is left here. What is stored anew in their place goes to the other person at once. */
+/** The shares of which nothing is left here. What is stored anew in their place goes to the other person at once. */
 export const emptyShares = (entries: readonly VaultSurfaceEntry[]): readonly VaultShareEntry[] =>
   (VAULT_SHARES ?? []).filter(
     (share) =>
@@ -49,7 +49,7 @@ export async function refreshVaultShares(): Promise<boolean> {
   return isRead;
 }
 
-/** False when the user keeps it. */
+/** Ends a share, if the user agrees. False when he keeps it. */
 export async function vaultUnshare({ shareId, owner, restsFor }: VaultShareEntry, label: string): Promise<boolean> {
   if (!(await zuvWebConfirm(endQuestion(label)))) return false;
   const answer = await attemptAsync(() => outside.api.vaultUnshare(shareId));
