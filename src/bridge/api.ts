@@ -10,7 +10,7 @@ type TableMembers = { readonly [Name in keyof typeof MEMBERS]: FunctionOf<(typeo
 
 /** The only surface between the page and the main process. */
 export interface Api extends TableMembers, WorkerMembers, Effects {
-  /** Each approval question has a reply channel of its own. */
+  /** Answers an approval question. Each has a reply channel of its own. */
   runDecision(id: string, ...decision: ArgsOf<Sends[`run:decision:${string}`]>): void;
 }
 

@@ -1,15 +1,15 @@
 // The typed table of channels. Each feature adds its own to these four interfaces from its `channels.ts`.
 
-/** Request and answer: each entry is the handler's signature, without the promise. */
+/** Requests with an answer: each entry is the handler's signature, without the promise. */
 export interface Invokes {}
 
-/** One way, from the page. */
+/** Messages from the page that get no answer. */
 export interface Sends {}
 
-/** The page is blocked until the answer is there. */
+/** Requests that block the page until the answer is there. */
 export interface Calls {}
 
-/** From the main process to the page: each entry is the event's one value. */
+/** Events from the main process to the page: each entry is the event's one value. */
 export interface Events {}
 
 export type ArgsOf<Signature> = Signature extends (...args: infer Args) => unknown ? Args : never;

@@ -6,7 +6,7 @@ import { waits } from './waits.ts';
 
 /** Whether a write that answers `ok` false has failed for good. The page goes on by itself after the others. */
 function isFailure(channel: string, answer: Fields): boolean {
-  // For want of an earlier list of messages: the call is made again, with all of them.
+  // The main process lacks the earlier messages, and the call is made again with all of them.
   if (answer.error === 'unknown_history') return false;
   // What is no copy in the attachments folder stays.
   if (channel === 'attach:delete') return answer.skipped !== true;
@@ -22,13 +22,13 @@ export interface Effects {
 }
 
 interface Batch {
-  /** On the monotonic clock. */
+  /** When it began, on the monotonic clock. */
   began: number;
   pending: Set<Promise<void>>;
   failed: boolean;
 }
 
-/** Whoever saves a chat after an input looks at the answer himself, and may save it again. */
+/** Whether a call saves a chat after an input. Whoever does that looks at the answer himself, and may save it again. */
 const isCheckpoint = (channel: string, args: unknown[]) =>
   channel === 'conv:upsert-sync' && recordOf(args[1]).webCheckpoint === true;
 
@@ -57,7 +57,7 @@ async function drain(batch: Batch, clock: Clock): Promise<true> {
   return true;
 }
 
-/** Outside the web worker no batch ever opens, so nothing is tracked. */
+/** Follows the page's calls for the gateway. Outside the web worker no batch ever opens, so nothing is tracked. */
 export function trackEffects(line: PageTransport, clock: Clock, webMode: boolean) {
   let open: Batch | undefined;
   const transport: PageTransport = {

@@ -32,7 +32,7 @@ export const orRefusal = (failure: unknown): Refusal => ({ ok: false, error: mes
 
 type Every<Fields, Record> = { -readonly [I in keyof Fields]: Record[Fields[I] & keyof Record] };
 
-/** The record's fields as parameters. Optional fields at the end may be left out. */
+/** The fields of a record as parameters. Optional ones at the end may be left out. */
 type Positional<Fields, Record> = Fields extends readonly [...infer Head, infer Last extends keyof Record]
   ? undefined extends Record[Last]
     ? [...Positional<Head, Record>, Record[Last]?]

@@ -5,7 +5,7 @@ const channels = (...names: (keyof Invokes)[]): ReadonlySet<string> => new Set(n
 // The passes that exchange shared chats, skills and credentials are not among them, nor are replies to the phones. They
 // come by themselves, try again by themselves, and take minutes while the service between people is silent.
 
-/** A browser gesture waits for these, and fails when one of them answers `ok` false. */
+/** The calls for which a browser gesture waits, and which fail it when one answers `ok` false. */
 export const TRACKED_WRITES = channels(
   'vault:share',
   'vault:unshare',
@@ -50,7 +50,7 @@ export const TRACKED_WRITES = channels(
   'tg:resolve',
 );
 
-/** A browser gesture waits for these too, but fails only when one is rejected. */
+/** The calls for which a browser gesture waits, too, but which fail it only when one is rejected. */
 export const TRACKED_READS = channels(
   'import:run',
   'cursor:import',

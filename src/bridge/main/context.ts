@@ -3,7 +3,7 @@ import type { Shell, ShellWindow } from '../../shell/index.ts';
 import type { EventArgs, Events } from '../channels.ts';
 import type { Registry } from './registry.ts';
 
-/** Fixed at start. Desktop mode is none of the first three. */
+/** How the application runs, fixed at its start. Desktop mode is none of the first three. */
 export interface RunModes {
   /** The page runs as the worker of the web gateway. */
   ZUV_WEB_MODE: boolean;
@@ -14,7 +14,7 @@ export interface RunModes {
   PACKAGED_MAIN_SELFTEST: boolean;
 }
 
-/** An engine on a server. A supervisor starts it again when it ends. */
+/** Whether this is an engine on a server. A supervisor starts it again when it ends. */
 export const isServerEngine = (modes: RunModes) => modes.ZUV_ENGINE_RELAY && !modes.ZUV_LOCAL;
 
 export const isDesktop = (modes: RunModes) => !modes.ZUV_WEB_MODE && !modes.ZUV_ENGINE_RELAY;
@@ -45,7 +45,7 @@ export interface MainContext {
    * not ask for begins here: earlier it would hold up the window.
    */
   pageLoaded: Promise<void>;
-  /** Does nothing without a main window. */
+  /** Sends an event to the page. Does nothing without a main window. */
   sendToPage<C extends keyof Events>(channel: C, ...value: EventArgs<C>): void;
   /** Builds the application menu again, after something that it shows has changed. */
   buildAppMenu(): void;

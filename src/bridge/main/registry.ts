@@ -10,13 +10,13 @@ type AnyHandler = (...args: unknown[]) => unknown;
 type Wrapper = (handler: AnyHandler) => AnyHandler;
 
 export interface Registry {
-  /** At most one handler a channel: to replace one, remove it first. */
+  /** Sets a channel's one handler. To replace it, remove it first. */
   handle<C extends keyof Invokes>(channel: C, handler: Handler<Invokes[C]>): void;
   removeHandler(channel: keyof Invokes): void;
-  /** Every handler registered for the channel from now on passes through `wrapper`. */
+  /** Passes every handler that the channel gets from now on through `wrapper`. */
   wrap<C extends keyof Invokes>(channel: C, wrapper: (handler: Handler<Invokes[C]>) => Handler<Invokes[C]>): void;
   handleSync<C extends keyof Calls>(channel: C, handler: Handler<Calls[C]>): void;
-  /** Answers the function that removes the listener. */
+  /** Adds a listener. Answers the function that removes it. */
   on<C extends keyof Sends>(channel: C, listener: Listener<Sends[C]>): () => void;
   once<C extends keyof Sends>(channel: C, listener: Listener<Sends[C]>): () => void;
   /** What the window hands its messages to. */
@@ -26,7 +26,7 @@ export interface Registry {
 export interface RegistryOptions {
   /** Whether the sender is the application's own page. No handler hears anybody else. */
   trusts(sender: Sender): boolean;
-  /** A one-way message has nobody to answer to, so its listener's failure goes here. */
+  /** Gets the failure of a listener. A one-way message has nobody to answer to. */
   onListenerFailure(channel: string, failure: unknown): void;
 }
 
