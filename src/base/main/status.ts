@@ -1,4 +1,4 @@
-// For decisions that move or delete: a path that cannot be examined is not absent, so every other failure throws.
+// Looks at paths before a move or a deletion. One that cannot be examined is not absent: other failures throw.
 import type { Stats } from 'node:fs';
 import { codeOf } from '../answer.ts';
 import type { FileSystem } from './services.ts';

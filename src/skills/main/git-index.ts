@@ -51,7 +51,7 @@ export function* trackedPaths(index: Buffer): Generator<string, void, void> {
     }
     const end = index.indexOf(0, start);
     path = kept + index.toString('latin1', start, end);
-    // Of a repository whose checksums are longer, nothing is where it is looked for.
+    // A repository with longer checksums has all of this in other places.
     requireIndex(end >= 0 && Math.min(path.length, PATH_LENGTH) === (flags & PATH_LENGTH));
     yield path;
     at = version === 4 ? end + 1 : at + (Math.floor((end - at) / 8) + 1) * 8;

@@ -17,9 +17,7 @@ async function told(done: string, failed: string, name: string, change: Promise<
   return `⚠ could not ${failed} credential “${name}”${answer.error && ` (${answer.error})`}`;
 }
 
-/**
- * The directives on credentials. All that a reply keeps is kept before it deletes any. `onChange` follows each change.
- */
+/** The directives on credentials. A reply's new ones are kept before any is deleted. Each change calls `onChange`. */
 export function credentialDirectives(context: Pick<PageContext, 'api'>, onChange: () => void): Directive[] {
   // The directive is carried out, whatever fails at showing it.
   const show = () => void attempt(onChange);

@@ -18,9 +18,7 @@ export interface Meeting {
   publishes: boolean;
 }
 
-/**
- * Whether a revision names another project as the shared one. Older versions' name for it, a mirror, misleads nobody.
- */
+/** Whether a revision names another project as the shared one. Older versions name a mirror, which misleads nobody. */
 const isMisnamed = (record: VaultShareRecord, scope: VaultShareScope, told: VaultShareScope) =>
   pinnedProject(record) !== undefined && !isMirror(record, told.project) && !sameScope(scope, told);
 
