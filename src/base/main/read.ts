@@ -1,10 +1,12 @@
 // A text beyond the runtime's largest string kills the process past every handler, and logs and damaged stores do
 // grow that far. So every file is read through one of these, and none allocates more than the cap it is given.
+import type { FileHandle } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { attempt, attemptAsync, codeOf } from '../answer.ts';
 import { parseJson } from '../json.ts';
 import { KiB, MiB } from '../sizes.ts';
 import { linesFromEnd } from './lines-from-end.ts';
+import { fill, withOpenFile } from './open-file.ts';
 import type { FileSystem } from './services.ts';
 
 export const READ_TAIL_DEFAULT = 512 * KiB;
@@ -96,26 +98,14 @@ export function readFileBufStrict(fs: FileSystem, file: string, cap: number): Bu
  * Reads a whole file that others may have put there, without holding up the main loop. It follows no link. Undefined
  * for what is over the cap, grows meanwhile or is no regular file; rejects when it cannot be read.
  */
-export async function readForeignFile(
-  { promises, constants }: FileSystem,
-  path: string,
-  cap: number,
-): Promise<Buffer | undefined> {
-  const file = await promises.open(path, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK);
-  try {
+export function readForeignFile(fs: FileSystem, path: string, cap: number): Promise<Buffer | undefined> {
+  const read = async (file: FileHandle) => {
     const status = await file.stat();
     if (!status.isFile() || status.size > cap) return undefined;
-    const bytes = Buffer.allocUnsafe(status.size + 1);
-    let filled = 0;
-    while (filled < bytes.length) {
-      const { bytesRead } = await file.read(bytes, filled, bytes.length - filled, filled);
-      if (bytesRead === 0) return bytes.subarray(0, filled);
-      filled += bytesRead;
-    }
-    return undefined;
-  } finally {
-    await attemptAsync(() => file.close());
-  }
+    const bytes = await fill(file, Buffer.allocUnsafe(status.size + 1));
+    return bytes.length > status.size ? undefined : bytes;
+  };
+  return withOpenFile(fs, path, read, fs.constants.O_NOFOLLOW);
 }
 
 /** The end of a file, from its first whole line on. Empty on any failure. */

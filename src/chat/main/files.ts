@@ -1,4 +1,5 @@
 import { attemptAsync } from '../../base/answer.ts';
+import { fill, withOpenFile } from '../../base/main/open-file.ts';
 import type { FileSystem } from '../../base/main/services.ts';
 import { MiB } from '../../base/sizes.ts';
 
@@ -10,20 +11,12 @@ export async function exists(fs: FileSystem, path: string): Promise<boolean> {
 }
 
 /** Reads a whole image, off the main loop. Rejects for one that is too big, before any of it is read. */
-export async function readImage({ promises, constants }: FileSystem, file: string): Promise<Buffer> {
-  // Without O_NONBLOCK, opening a FIFO waits for a writer for ever.
-  const handle = await promises.open(file, constants.O_RDONLY | constants.O_NONBLOCK);
-  try {
-    const { size } = await handle.stat();
+export function readImage(fs: FileSystem, path: string): Promise<Buffer> {
+  return withOpenFile(fs, path, async (file) => {
+    const { size } = await file.stat();
     if (size > IMAGE_MAX) throw new Error('image too big');
-    const bytes = Buffer.allocUnsafe(size);
-    for (let filled = 0; filled < size; ) {
-      const { bytesRead } = await handle.read(bytes, filled, size - filled, filled);
-      if (bytesRead === 0) throw new Error('image could not be read fully');
-      filled += bytesRead;
-    }
+    const bytes = await fill(file, Buffer.allocUnsafe(size));
+    if (bytes.length < size) throw new Error('image could not be read fully');
     return bytes;
-  } finally {
-    await attemptAsync(() => handle.close());
-  }
+  });
 }

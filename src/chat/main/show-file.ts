@@ -1,6 +1,7 @@
 import type { Stats } from 'node:fs';
 import { basename } from 'node:path';
 import { attemptAsync } from '../../base/answer.ts';
+import { fill, withOpenFile } from '../../base/main/open-file.ts';
 import type { Services } from '../../base/main/services.ts';
 import { KiB } from '../../base/sizes.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
@@ -18,16 +19,8 @@ export interface Shown {
 
 const kindOf = (status: Stats) => (status.isFile() ? 'file' : status.isDirectory() ? 'folder' : 'other');
 
-async function headOf({ promises, constants }: Services['fs'], path: string): Promise<Buffer> {
-  // Without O_NONBLOCK, opening a FIFO waits for a writer for ever.
-  const file = await promises.open(path, constants.O_RDONLY | constants.O_NONBLOCK);
-  try {
-    const { buffer, bytesRead } = await file.read(Buffer.alloc(HEAD_BYTES), 0, HEAD_BYTES, 0);
-    return buffer.subarray(0, bytesRead);
-  } finally {
-    await attemptAsync(() => file.close());
-  }
-}
+const headOf = (fs: Services['fs'], path: string) =>
+  withOpenFile(fs, path, (file) => fill(file, Buffer.alloc(HEAD_BYTES)));
 
 async function lookAt({ fs, platform }: Services, path: string): Promise<Sight> {
   const real = await fs.promises.realpath(path);

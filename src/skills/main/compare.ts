@@ -1,10 +1,10 @@
 import type { FileHandle } from 'node:fs/promises';
 import { attemptAsync } from '../../base/answer.ts';
+import { fill, withOpenFile } from '../../base/main/open-file.ts';
 import type { FileSystem } from '../../base/main/services.ts';
 import { entriesOf, inLanes, type Place, placeOf } from '../../base/main/tree.ts';
 import { MiB } from '../../base/sizes.ts';
 import { CENTINELA } from '../origin.ts';
-import { fill, withFile } from './bytes.ts';
 
 const CHUNK = MiB;
 
@@ -33,8 +33,8 @@ async function compareEntry(fs: FileSystem, a: Place, b: Place): Promise<void> {
     requireSame(Boolean(there && here?.equals(there)), a);
   } else {
     requireSame(one.isFile() && other.isFile() && one.size === other.size, a);
-    const isSame = await withFile(fs, a, (here) => {
-      return withFile(fs, b, (there) => haveSameBytes(here, there, one.size));
+    const isSame = await withOpenFile(fs, a, (here) => {
+      return withOpenFile(fs, b, (there) => haveSameBytes(here, there, one.size));
     });
     requireSame(isSame, a);
   }

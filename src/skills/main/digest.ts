@@ -2,6 +2,7 @@
 import { createHash, type Hash } from 'node:crypto';
 import { join } from 'node:path';
 import { parseJsonList } from '../../base/json.ts';
+import { fill, withOpenFile } from '../../base/main/open-file.ts';
 import { readFileBounded } from '../../base/main/read.ts';
 import type { FileSystem } from '../../base/main/services.ts';
 import { entriesOf, type Place, placeOf } from '../../base/main/tree.ts';
@@ -9,7 +10,6 @@ import { writeCache } from '../../base/main/write.ts';
 import { MiB } from '../../base/sizes.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import { dataRoot, zuvPaths } from '../../workspaces/main/index.ts';
-import { fill, withFile } from './bytes.ts';
 
 const CHUNK = MiB;
 
@@ -17,7 +17,7 @@ const CHUNK = MiB;
 const NO_CONTENT = /^\.(?:DS_Store$|_)/;
 
 function addFile(fs: FileSystem, path: Place, size: number, hash: Hash): Promise<void> {
-  return withFile(fs, path, async (file) => {
+  return withOpenFile(fs, path, async (file) => {
     const chunk = Buffer.allocUnsafe(Math.min(size + 1, CHUNK));
     for (let at = 0; ; at += chunk.length) {
       const bytes = await fill(file, chunk, at);

@@ -1,12 +1,12 @@
 // Which skills belong to a project's repository. Its team shares them through git, which would report them as deleted.
 import { dirname, join, relative, resolve } from 'node:path';
 import { attempt, attemptAsync } from '../../base/answer.ts';
+import { fill, withOpenFile } from '../../base/main/open-file.ts';
 import { pacing } from '../../base/main/pace.ts';
 import { readFileBounded } from '../../base/main/read.ts';
 import type { FileSystem, Services } from '../../base/main/services.ts';
 import { statusOf, unlessAbsent } from '../../base/main/status.ts';
 import { KiB, MiB } from '../../base/sizes.ts';
-import { fill, withFile } from './bytes.ts';
 import { trackedPaths } from './git-index.ts';
 
 const INDEX_CAP = 256 * MiB;
@@ -52,10 +52,10 @@ function repositoryOf(fs: FileSystem, folder: string): { top: string; index: str
 }
 
 function readIndex(fs: FileSystem, index: string): Promise<Buffer> {
-  return withFile(fs, index, async (file) => {
+  return withOpenFile(fs, index, async (file) => {
     const { size } = await file.stat();
     if (size > INDEX_CAP) throw new Error(`${index} is too large`);
-    return fill(file, Buffer.allocUnsafe(size), 0);
+    return fill(file, Buffer.allocUnsafe(size));
   });
 }
 
