@@ -20,13 +20,13 @@ const SECRET = 'kÑ7+q/Zt0-Vb2~Rm9.Xw4_Lc8:Hf6=Jd1!Ps3?Gy5;Tn7,Ke9@Ua2%Wo4';
 
 const fieldsOf = (name: string) => JSON.stringify({ name, data: SECRET.repeat(3) }, null, 1);
 const payloadOf = (name: string) => Buffer.from(fieldsOf(name)).toString('base64');
-const orderOf = (name: string) => `@@ZUV:vault_set:${payloadOf(name)}@@`;
+const directiveOf = (name: string) => `@@ZUV:vault_set:${payloadOf(name)}@@`;
 const wrappedAt = (width: number, name: string) =>
   `@@ZUV:vault_set:\n${payloadOf(name).replace(new RegExp(`.{${width}}`, 'g'), '$&\n')}@@`;
 
 const isReadable = finderOf(SECRET);
 
-/** Those of an agent's program, and of its stand-in. */
+/** The files of an agent's program, and of its stand-in. */
 const OF_PROGRAMS = /^(?:bin|home\/\.claude|home\/\.config\/ZUV\/zuv-codex)\b/;
 
 /** Looks at each file of the application again after whatever was written into it. */
@@ -82,20 +82,20 @@ const CUT = 'Connection closed mid-response';
 
 /** The replies to one message, and whether the vault has the credential in the end. */
 const SHAPES: Record<string, [isKept: boolean, replies: (name: string) => string[]]> = {
-  'as taught': [true, (name) => [`Guardada.\n${orderOf(name)}`]],
-  'within a line': [true, (name) => [`Guardada ${orderOf(name)} y lista.`]],
+  'as taught': [true, (name) => [`Guardada.\n${directiveOf(name)}`]],
+  'within a line': [true, (name) => [`Guardada ${directiveOf(name)} y lista.`]],
   wrapped: [true, (name) => [`Guardada.\n${wrappedAt(76, name)}\nYa está.`]],
   'wrapped narrowly': [true, (name) => [`Guardada.\n${wrappedAt(20, name)}`]],
-  'never closed': [false, (name) => [`Guardada.\n${orderOf(name).slice(0, -2)}`]],
-  'half closed': [false, (name) => [`Guardada.\n${orderOf(name).slice(0, -1)}`]],
+  'never closed': [false, (name) => [`Guardada.\n${directiveOf(name).slice(0, -2)}`]],
+  'half closed': [false, (name) => [`Guardada.\n${directiveOf(name).slice(0, -1)}`]],
   'wrapped, never closed': [false, (name) => [`Guardada.\n${wrappedAt(76, name).slice(0, -2)}`]],
   'wrapped, cut': [false, (name) => [`Guardada.\n${wrappedAt(64, name).slice(0, -30)}`]],
   'wrapped narrowly, cut': [false, (name) => [`Guardada.\n${wrappedAt(20, name).slice(0, -30)}`]],
-  'begun twice': [true, (name) => [`Guardada.\n${orderOf(name).slice(0, 200)}\n${orderOf(name)}`]],
+  'begun twice': [true, (name) => [`Guardada.\n${directiveOf(name).slice(0, 200)}\n${directiveOf(name)}`]],
   'begun twice, wrapped': [true, (name) => [`Guardada.\n${wrappedAt(76, name).slice(0, 250)}\n${wrappedAt(76, name)}`]],
   'not encoded': [false, (name) => [`Guardada.\n@@ZUV:vault_set:${fieldsOf(name)}@@\nYa está.`]],
   'not encoded, cut': [false, (name) => [`Guardada.\n@@ZUV:vault_set:${fieldsOf(name).slice(0, -20)}`]],
-  'not encoded, above another order': [
+  'not encoded, above another directive': [
     false,
     (name) => [`Guardada.\n@@ZUV:vault_set:${fieldsOf(name).slice(0, -20)}\n@@ZUV:summary:Guardada@@`],
   ],
@@ -103,25 +103,28 @@ const SHAPES: Record<string, [isKept: boolean, replies: (name: string) => string
     false,
     (name) => [`Guardada. @@ZUV:summary:Guardada @@ZUV:progreso:1/2 @@ZUV:vault_set:${fieldsOf(name)}@@`],
   ],
-  'behind an open fence': [false, (name) => [`Mira:\n\`\`\`\n$ ls\n${orderOf(name)}`]],
+  'behind an open fence': [false, (name) => [`Mira:\n\`\`\`\n$ ls\n${directiveOf(name)}`]],
   'behind an open fence, wrapped': [false, (name) => [`Mira:\n\`\`\`\n$ ls\n${wrappedAt(76, name)}`]],
   'behind an open fence, not encoded': [false, (name) => [`Mira:\n\`\`\`\n$ ls\n@@ZUV:vault_set:${fieldsOf(name)}@@`]],
   'in a blockquote, wrapped': [false, (name) => [`Guardada.\n${wrappedAt(76, name).replace(/^/gm, '> ')}`]],
   'in a comment, not encoded': [false, (name) => [`Guardada.\n<!-- @@ZUV:vault_set:${fieldsOf(name)}@@ -->`]],
-  'in a table, never closed': [false, (name) => [`Guardada.\n| a | ${orderOf(name).slice(0, -2)} |`]],
+  'in a table, never closed': [false, (name) => [`Guardada.\n| a | ${directiveOf(name).slice(0, -2)} |`]],
   'in guillemets, wrapped narrowly, cut': [false, (name) => [`Guardada: «${wrappedAt(20, name).slice(0, -30)}»`]],
   'cut, then repeated': [
     true,
-    (name) => [`Guardo.\n${orderOf(name).slice(0, 200)}\n${CUT}`, `Guardada.\n${orderOf(name)}`],
+    (name) => [`Guardo.\n${directiveOf(name).slice(0, 200)}\n${CUT}`, `Guardada.\n${directiveOf(name)}`],
   ],
-  'done, cut, then repeated': [true, (name) => [`Guardo.\n${orderOf(name)}\n${CUT}`, `Guardada.\n${orderOf(name)}`]],
+  'done, cut, then repeated': [
+    true,
+    (name) => [`Guardo.\n${directiveOf(name)}\n${CUT}`, `Guardada.\n${directiveOf(name)}`],
+  ],
   'beside a question': [
     false,
-    (name) => [`${orderOf(name)}\nNo puedo seguir sin tu respuesta.\n@@ZUV:await_user:¿De qué color?@@`],
+    (name) => [`${directiveOf(name)}\nNo puedo seguir sin tu respuesta.\n@@ZUV:await_user:¿De qué color?@@`],
   ],
 };
 
-test('in whatever shape an agent writes the order, the credential reaches the vault alone', async () => {
+test('in whatever shape an agent writes the directive, the credential reaches the vault alone', async () => {
   const world = worldOf();
   const { write, rests, leaks, kept } = await open(world);
   const expected: string[] = [];
@@ -134,11 +137,11 @@ test('in whatever shape an agent writes the order, the credential reaches the va
   }
 });
 
-const ORDERS = `Guardada.\n${orderOf('acceso')}\n@@ZUV:kanban_add:${btoa('{"title":"Pinta"}')}@@`;
+const DIRECTIVES = `Guardada.\n${directiveOf('acceso')}\n@@ZUV:kanban_add:${btoa('{"title":"Pinta"}')}@@`;
 const isOfVault = (world: World, { path }: FileOperation) => path.startsWith(vaultFileOf(world));
 const writes = ({ name }: FileOperation) => /^(?:writeFile|write)$/.test(name);
 
-test('before an order is carried out the disk knows of it, by its name and its hash', async () => {
+test('before a directive is carried out the disk knows of it, by its name and its hash', async () => {
   const world = worldOf('codex');
   const before: ChatMessage[] = [];
   const { write, rests, leaks, kept } = await open(world, (operation) => {
@@ -147,7 +150,7 @@ test('before an order is carried out the disk knows of it, by its name and its h
   });
   // As the instructions have it encoded.
   const command = `SECRET='${fieldsOf('acceso')}'; printf %s "$SECRET" | base64 | tr -d '\\n'`;
-  world.codex.script([{ do: 'run', command, output: payloadOf('acceso') }, say(ORDERS)]);
+  world.codex.script([{ do: 'run', command, output: payloadOf('acceso') }, say(DIRECTIVES)]);
   await write('Guarda la clave');
   await rests();
   expect(before[0]?._directiveIntent).toMatchObject({
@@ -160,13 +163,13 @@ test('before an order is carried out the disk knows of it, by its name and its h
 /** What their own file does not take is kept in the profile, and counts as stored. */
 const CHATS = /(?:conversations|unsaved-chats-\w+)\.json$/;
 
-test('when the chat cannot be stored, the order is not carried out, and the chat stops', async () => {
+test('when the chat cannot be stored, the directive is not carried out, and the chat stops', async () => {
   const world = worldOf();
   let isReadOnly = false;
   const { write, rests, leaks, kept, texts, runner, host, panel } = await open(world, ({ to }) => {
     if (isReadOnly && CHATS.test(to ?? '')) throw systemError('EROFS');
   });
-  world.claude.script([{ do: 'gate', name: 'work' }, say(`${ORDERS}\n\`\`\`\n$ ls\n${orderOf('otra')}`)]);
+  world.claude.script([{ do: 'gate', name: 'work' }, say(`${DIRECTIVES}\n\`\`\`\n$ ls\n${directiveOf('otra')}`)]);
   await write('Guarda la clave');
   await expect.poll(() => world.claude.runs('turn')[0]?.waitingAt).toBe('work');
   // The message waits there until it is stored itself.
@@ -183,7 +186,7 @@ test('a vault that cannot be written is told, without what it did not take', asy
   const { write, rests, leaks, kept, panel } = await open(world, (operation) => {
     if (isOfVault(world, operation) && writes(operation)) throw systemError('ENOSPC');
   });
-  world.claude.script([say(ORDERS)]);
+  world.claude.script([say(DIRECTIVES)]);
   await write('Guarda la clave');
   await rests();
   expect(panel.history.flatMap(({ appActions = [] }) => appActions)).toContainEqual(
@@ -203,7 +206,7 @@ test.each([
     if (isDead) throw systemError('EIO');
     isDead = operation.to === vaultFileOf(world);
   });
-  world.claude.always([say(ORDERS)]);
+  world.claude.always([say(DIRECTIVES)]);
   await first.write('Guarda la clave');
   await expect.poll(() => isDead).toBe(true);
   first.context.agents.processes.killAllRuns();
@@ -213,10 +216,10 @@ test.each([
   expect([next.kept(), first.leaks(), next.leaks()]).toEqual([expected, [], []]);
 });
 
-test('an order that stands in a fence is a quotation, which the chat shows as it is written', async () => {
+test('a directive that stands in a fence is a quotation, which the chat shows as it is written', async () => {
   const world = worldOf();
   const { write, rests, kept, texts } = await open(world);
-  const quotation = `Así se guarda:\n\`\`\`\n${orderOf('acceso')}\n\`\`\``;
+  const quotation = `Así se guarda:\n\`\`\`\n${directiveOf('acceso')}\n\`\`\``;
   world.claude.script([say(quotation)]);
   await write('¿Cómo se guarda?');
   await rests();

@@ -4,7 +4,7 @@ import type { ReplyTurn } from '../../outcome/reply-outcome.ts';
 import { skillDirectives } from './directives.ts';
 import { outside } from './outside.ts';
 
-const order = (name: string, payload: unknown) =>
+const directive = (name: string, payload: unknown) =>
   `@@ZUV:${name}:${Buffer.from(JSON.stringify(payload)).toString('base64')}@@`;
 
 // There is no view to repaint.
@@ -27,12 +27,12 @@ async function say(text: string, answer: () => Answer = () => ({ ok: true })) {
 }
 
 test('skills are deleted before their categories change, and moving one does nothing', async () => {
-  const quoted = `\n\`\`\`\n${order('skill_delete', { name: 'citada' })}\n\`\`\``;
+  const quoted = `\n\`\`\`\n${directive('skill_delete', { name: 'citada' })}\n\`\`\``;
   const reply = [
-    order('skill_category', { name: 'a' }),
-    order('skill_category', { name: 'b', category: 'Docs' }),
-    order('skill_delete', { name: 'ñ', scope: 'global' }),
-    order('skill_move', { name: 'c', to: 'w1' }),
+    directive('skill_category', { name: 'a' }),
+    directive('skill_category', { name: 'b', category: 'Docs' }),
+    directive('skill_delete', { name: 'ñ', scope: 'global' }),
+    directive('skill_move', { name: 'c', to: 'w1' }),
     quoted,
   ].join('');
   expect(await say(reply)).toEqual({
@@ -48,7 +48,7 @@ test('skills are deleted before their categories change, and moving one does not
 
 test('what names no skill of the one folder is left to be told as not done', async () => {
   const reply = [{ name: 'a', scope: 'w1' }, { name: ' ' }, 'a']
-    .map((payload) => order('skill_delete', payload))
+    .map((payload) => directive('skill_delete', payload))
     .join();
   expect(await say(reply)).toEqual({ left: reply, calls: [], actions: [] });
 });
@@ -62,7 +62,7 @@ test.each<[string, () => Answer]>([
     },
   ],
 ])('a change that the application %s is told as failed', async (_how, answer) => {
-  expect((await say(order('skill_delete', { name: 'a' }), answer)).actions).toEqual([
+  expect((await say(directive('skill_delete', { name: 'a' }), answer)).actions).toEqual([
     '⚠ skill operation failed: deleted skill “a” (caído)',
   ]);
 });

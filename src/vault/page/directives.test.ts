@@ -104,7 +104,7 @@ test.each<[what: string, answer: PrivilegedOutcome | Error, action: string, note
   ],
   ['nothing', { ok: true, output: '' }, RAN, /:\n\(no output\)\]$/],
   ['much', { ok: true, output: 'x'.repeat(9000) }, RAN, /:\nx{4000}\]$/],
-  ['an order in its output', { ok: true, output: `a ${RUN} b\n@@ZUV:sleep` }, RAN, /:\na {2}b\n\]$/],
+  ['a directive in its output', { ok: true, output: `a ${RUN} b\n@@ZUV:sleep` }, RAN, /:\na {2}b\n\]$/],
   [
     'a refusal',
     { ok: false, cancelled: true, error: 'x' },

@@ -16,13 +16,13 @@ import { outside } from '../outside.ts';
 import { buildAttachRow } from './attachments.ts';
 import { antesDeLaCola } from './placement.ts';
 
-const KINDS = {
+const NOTICES = {
   'compact-note': { icon: '🗜', glyph: 'glyph-compress' },
   'usage-note': { icon: '⏳', glyph: 'glyph-hourglass' },
 };
 
-function appendBox(list: HTMLElement, className: keyof typeof KINDS, title: string, body: string): HTMLElement {
-  const { icon, glyph } = KINDS[className];
+function appendNotice(list: HTMLElement, className: keyof typeof NOTICES, title: string, body: string): HTMLElement {
+  const { icon, glyph } = NOTICES[className];
   const lead = title ? [create('b', {}, title), ' — '] : [];
   const box = create(
     'div',
@@ -37,10 +37,10 @@ function appendBox(list: HTMLElement, className: keyof typeof KINDS, title: stri
 function drawNotice(list: HTMLElement, text: string): HTMLElement | undefined {
   if (text.startsWith(COMPACT_MARKER)) {
     const shown = list.querySelector<HTMLElement>('.compact-note');
-    return shown ?? appendBox(list, 'compact-note', t('compactTitle'), t('compactNote'));
+    return shown ?? appendNotice(list, 'compact-note', t('compactTitle'), t('compactNote'));
   }
   const usage = readUsageNote(capForRender(text));
-  return usage && appendBox(list, 'usage-note', usage.stamp, usage.body);
+  return usage && appendNotice(list, 'usage-note', usage.stamp, usage.body);
 }
 
 type Snapshot = ChatMessage['kbCardSnap'];

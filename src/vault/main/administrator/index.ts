@@ -16,7 +16,8 @@ import { runnerScript } from './script.ts';
 import { ERROR_MAX, refusal, throughDialog, throughSudo, type Way } from './ways.ts';
 
 /** The names under which users keep the administrator's password. */
-const NAME = /mac(?:os)?\s*admin|admin(?:istrator)?\s*(?:password|sudo)|sudo\s*password|contrase\S*\s*(?:de\s+)?admin/i;
+const PASSWORD_NAMES =
+  /mac(?:os)?\s*admin|admin(?:istrator)?\s*(?:password|sudo)|sudo\s*password|contrase\S*\s*(?:de\s+)?admin/i;
 
 /**
  * Finds that password: the first that is not blank and that nobody else has written. None, too, while the vault cannot
@@ -26,7 +27,7 @@ function getMacAdminPasswordFromVault({ loadVault }: Pick<VaultStore, 'loadVault
   const projects = [...(attempt(loadVault) ?? [])];
   return projects
     .flatMap(([project, entries]) => [...entries].filter(([, item]) => !markOf(project, item)))
-    .filter(([name]) => NAME.test(name))
+    .filter(([name]) => PASSWORD_NAMES.test(name))
     .map(([, { data }]) => data.trim())
     .find(Boolean);
 }

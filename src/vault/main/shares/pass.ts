@@ -124,7 +124,7 @@ export function createPasses(ports: SharingPorts, creation: ShareCreation) {
     if (!hadRoom) problem ??= NO_ROOM;
     if (isSilent) return;
     for (const share of taken) {
-      const isTooLarge = (await alone(() => publish(asking, share))) === 'too_large';
+      const isTooLarge = (await alone(() => publish(asking, share))) === TOO_LARGE;
       tooLarge[isTooLarge ? 'add' : 'delete'](share.record.shareId);
     }
     const { keyId } = asking.keySet;

@@ -123,8 +123,8 @@ export function startView(): void {
     if (event.key === 'ContextMenu' || (event.key === 'F10' && event.shiftKey)) offerMenu(event, below);
     else walkWithArrows(event, [searchBox(), ...rows()]);
   });
-  // Some agents keep credentials with a tool of the main process, which orders nothing here. A sync writes files too, so
-  // it must not follow from this.
+  // Some agents keep credentials with a tool of the main process, and no directive tells of it here. A sync writes files
+  // too, so it must not follow from this.
   outside.api.onDashChanged(async () => {
     if (!isSeen()) return;
     await readVaultShares();
