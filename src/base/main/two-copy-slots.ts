@@ -15,9 +15,9 @@ export interface Slots<T> {
   /** The set-aside documents that can be read, highest generation first. Clears corrupt slots that are old enough. */
   rescata(): Copy<T>[];
   hayApartadas(): boolean;
-  /** Moves a copy into a slot. A rename needs none of its bytes, which cannot be read. False when it stays. */
+  /** Moves a copy that cannot be read into a slot: a rename needs none of its bytes. False when it stays. */
   moveAside(copia: string): boolean;
-  /** Copies a copy into a slot. True once its bytes are safe there. */
+  /** Puts the bytes of a copy into a slot. True once they are safe there. */
   copyAside(copia: string): boolean;
   /** Empties a slot whose document was taken back. False when the file is still there. */
   release(slot: string): boolean;

@@ -60,7 +60,7 @@ function obtainSeed(disk: Disk, seedFile: string, isEstablished: () => boolean):
   );
 }
 
-/** The key of this installation. Its seed is made at the first start, which `isEstablished` tells from a lost one. */
+/** The key of this installation. Its seed is made at the first start, which `isEstablished` tells from a loss. */
 export function deriveStoreKey(disk: Disk, seedFile: string, isEstablished: () => boolean): Buffer {
   const seed = obtainSeed(disk, seedFile, isEstablished);
   attempt(() => disk.fs.chmodSync(seedFile, PRIVATE));
