@@ -3,18 +3,18 @@ import type {} from '../bridge/channels.ts';
 import type { LayoutLoadAnswer, LayoutSaveAnswer, LayoutSaveRequest, NoRootYet } from './stored.ts';
 
 export interface RootInfo {
-  /** Null until start-up has resolved the data root. */
+  /** The data root. Null until the start has resolved it. */
   root: string | null;
   skills: string;
   /** The old root that stored paths must still be rebased from; empty when there is none. */
   movedFrom: string;
-  /** Only of an export copy: the time of the export, which tells it from other copies. */
+  /** The time of the export, which tells one export copy from another. Other roots have none. */
   exportedAt?: number;
 }
 
 /** What a page that starts is told of the data root. */
 export interface RootAtStart extends RootInfo {
-  /** What lies there may go on by itself. Else `ws:meet` tells what the user has to decide. */
+  /** Whether what lies there may go on by itself. Else `ws:meet` tells what the user has to decide. */
   isKnown?: boolean;
   /** Names of workspaces whose deletion had been cut short, and went on at this start. Told once. */
   deleted?: string[];
@@ -29,7 +29,7 @@ export interface Brought {
   commands: string[];
   /** The commands or addresses of its MCP servers. */
   servers: string[];
-  /** By their names. */
+  /** The names of its skills. */
   skills: string[];
   /** Where links would take what agents remember of the workspace, and files elsewhere that would pass for its instructions. */
   places: string[];
@@ -43,7 +43,7 @@ export interface MetWorkspace {
 
 export interface Newcomer {
   id: string;
-  /** Nothing while its folder is not there. */
+  /** What it brings along; nothing while its folder is not there. */
   brought?: Brought;
   /** The user has said no, so whatever reaches it later does not start by itself either. */
   isRefused?: true;
@@ -57,9 +57,9 @@ export interface PickedFolder {
 /** What the user is asked for. */
 export interface FolderQuestion {
   title: string;
-  /** The folder that the picker opens at will not do: in it, a new one of about this name is offered. */
+  /** The name of a new folder, offered in the one that the picker opens at, which will not do itself. */
   newFolder?: string;
-  /** It is for a workspace, so only a folder inside the data root will do. */
+  /** Whether it is for a workspace, so that only a folder inside the data root will do. */
   forWorkspace?: true;
 }
 
@@ -70,7 +70,10 @@ export interface FolderState {
   renamed?: true;
 }
 
-/** Sent only through the engine relay. Without `liberar` or `vaciar` the folder is moved to the trash. */
+/**
+ * What a purge does, when it is asked for through the engine relay. Without `liberar` or `vaciar` the folder is moved
+ * to the trash.
+ */
 export interface PurgeOptions {
   /** Lets turns run in the folder again. Wins over `vaciar`. */
   liberar?: boolean;
@@ -82,7 +85,7 @@ export interface PurgeOptions {
   otros?: string[];
 }
 
-/** `movida`: the folder has left its place, even when a later step failed. */
+/** The answer to a purge. `movida`: the folder has left its place, even when a later step failed. */
 export type PurgeAnswer = Answer & { movida?: true };
 
 export interface ExportRequest {
@@ -97,7 +100,7 @@ export interface ExportedCopy {
   leftOut?: string[];
 }
 
-/** `zuv-state.json` of an export copy. */
+/** What `zuv-state.json` of an export copy holds. */
 export interface ExportedState {
   /** The data root at the time of the export. */
   root: string;
@@ -110,19 +113,23 @@ export interface ExportedState {
 declare module '../bridge/channels.ts' {
   interface Invokes {
     'zuv:root'(): RootInfo;
-    /** Opens at the given folder, or above it when it is gone; else at the user's home. Null when the user cancelled. */
+    /**
+     * Asks the user for a folder. The picker opens at the given one, or above it when it is gone; else at the user's
+     * home. Null when the user cancelled.
+     */
     'ws:pick-folder'(defaultPath?: string, question?: FolderQuestion): PickedFolder | null;
     'ws:resolve'(folder: string): FolderState;
     /** Where each path really leads; the path itself when that cannot be had. */
     'ws:real-paths'(paths: string[]): string[];
     'ws:purge'(folder: string, options?: PurgeOptions): PurgeAnswer;
     /**
-     * All workspaces of the page, whenever one has joined or has another folder. Answers those that the user has not
-     * decided about, the data root first; they count from the call on. `knownBefore`: the ids of those that an earlier
-     * version would not have asked about. The others are no work of the user's own, also where everything else is.
+     * Tells all workspaces of the page, whenever one has joined or has another folder. Answers those that the user has
+     * not decided about, the data root first; they count from the call on. `knownBefore`: the ids of those that an
+     * earlier version would not have asked about. The others are no work of the user's own, also where everything else
+     * is.
      */
     'ws:meet'(workspaces: MetWorkspace[], knownBefore?: unknown[]): Newcomer[];
-    /** The user's word on newcomers, or `may` without a question for those that bring nothing. */
+    /** Notes the user's word on newcomers, or `may` without a question for those that bring nothing. */
     'ws:decide'(ids: string[], may: boolean): Answer;
     'link:projects'(folders: (string | undefined)[]): { ok: true };
     /** `error`: "no_root", "cancelled", "inside_zuv", "conv_write_failed", "zuv_link:…" or a failure's message. */
@@ -133,14 +140,17 @@ declare module '../bridge/channels.ts' {
 
   interface Calls {
     'zuv:root-sync'(): RootAtStart;
-    /** False when the board and the layout on disk could not be rebased; the next start tries again. */
+    /**
+     * The page has rebased its stored paths. False when the board and the layout on disk could not follow; the next
+     * start tries again.
+     */
     'zuv:root-rebased'(): boolean;
-    /** The file as it was parsed: the page checks its shape. */
+    /** Reads `zuv-state.json` as it was parsed: the page checks its shape. */
     'zuv:restore-state-sync'(): Partial<Record<keyof ExportedState, unknown>> | null;
     'zuv:state-restored'(request: { from: string }): true;
     /** Keeps the state of a root that is left, until it is left again. True once it is on disk. */
     'zuv:keep-root-state'(request: { of: string; state: RootState }): true;
-    /** Null when none was kept. */
+    /** Reads what was kept of a root; null when nothing was. */
     'zuv:kept-root-state'(of: string): RootState | null;
     'ui:load-sync'(): LayoutLoadAnswer | NoRootYet;
     'ui:save-sync'(request: LayoutSaveRequest): LayoutSaveAnswer | NoRootYet;

@@ -8,16 +8,16 @@ import type { StartContext } from './start-context.ts';
 import type { StartState } from './start-state.ts';
 import { waits } from './waits.ts';
 
-/** In page storage: the time of the export whose state it took over. */
+/** The key in page storage that holds the time of the export whose state it took over. */
 export const RESTORED_AT = 'zuvStateRestoredAt';
 
-/** In page storage: whose state it holds. This is true of one profile alone, though the state of a copy has it too. */
+/** The key that tells whose state page storage holds. A copy has it too, but there it is another profile's. */
 export const ROOT_STATE = 'zuvRootState';
 
-/** In page storage: what the user has begun in a data root that is still to be let in. No copy may say so. */
+/** The key that holds what the user has begun in a data root that is still to be let in. No copy may say so. */
 export const BEGUN_HERE = 'begunHere';
 
-/** The same for loops. */
+/** The key that holds the same for loops. */
 export const LOOPS_BEGUN_HERE = 'loopsBegunHere';
 
 const OF_PROFILE = [ROOT_STATE, BEGUN_HERE, LOOPS_BEGUN_HERE];
@@ -27,15 +27,15 @@ const RESTORED_NOTICE = `Copia de ${APP_NAME} restaurada`;
 const rootOf = (path: unknown) => (typeof path === 'string' ? withoutTrailingSlashes(path) : '');
 
 interface CopiedState {
-  /** With their paths under the current root. */
+  /** The keys and texts, with their paths under the current root. */
   entries: [string, string][];
   at: unknown;
-  /** Where the paths in the copy's stores lead, when that is elsewhere. */
+  /** The root that the paths in the copy's stores lead to, when it is another one; else empty. */
   oldRoot: string;
   rebase: Rebase | undefined;
 }
 
-/** The page's state that came with an export copy. */
+/** Reads the page's state that came with an export copy. */
 export function readCopiedState({ api }: StartContext): CopiedState | undefined {
   const copy: unknown = api.zuvRestoreStateSync();
   if (!isRecord(copy) || !isRecord(copy.state)) return undefined;
@@ -50,7 +50,7 @@ export function announceRestored({ clock, showToast }: StartContext): void {
   clock.after(waits.restoredNotice, () => showToast(RESTORED_NOTICE));
 }
 
-/** When the data root is an export copy and this page has no state at all, takes over the state that came with it. */
+/** Takes over the state that came with an export copy, when that is the data root and this page has no state at all. */
 export function restoreExportedState(context: StartContext, state: StartState): void {
   const { api, storage, clock } = context;
   if (storage.length > 0) return;

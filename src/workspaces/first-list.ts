@@ -10,11 +10,11 @@ const RECOVERY_RAN = 'wsLayoutRecovered2';
 interface FirstList {
   WORKSPACES: Workspace[];
   activeWsId: string | null;
-  /** The chats of the single layout that preceded workspaces were taken over: the list must be saved. */
+  /** Whether the chats of the single layout that preceded workspaces were taken over: then the list must be saved. */
   recovered: boolean;
 }
 
-/** The list that the page begins with. It is never empty. */
+/** Reads the list that the page begins with. It is never empty. */
 export function readFirstList(
   { storage, clock }: { storage: KeyValueStorage; clock: Clock },
   { _kbUiElegida: chosen, _kbUiRelleno }: StartState,

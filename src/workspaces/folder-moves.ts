@@ -17,7 +17,7 @@ export function setFolder(workspace: Workspace, folder: string): void {
   workspace.folder = folder;
 }
 
-/** The workspaces on the renamed folder and on those inside it. None lands on the folder of another. */
+/** Moves the workspaces on a renamed folder and on those inside it. None lands on the folder of another. */
 export function renameFolder(list: Workspace[], from: string, to: string): void {
   const old = withoutTrailingSlashes(from);
   const moves = list.flatMap((workspace) => {
@@ -29,7 +29,7 @@ export function renameFolder(list: Workspace[], from: string, to: string): void 
   for (const { workspace, target } of moves) setFolder(workspace, target);
 }
 
-/** A former folder that is some workspace's again keeps its chats. */
+/** Gives chats the new folder of their workspace. A former folder that is some workspace's again keeps its chats. */
 export function retagChats(list: Workspace[], chats: { folder?: string | null }[]): void {
   for (const workspace of list) {
     for (const former of formerFoldersOf(workspace)) {

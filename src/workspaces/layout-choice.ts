@@ -6,7 +6,7 @@ import { type KeyValueStorage, readStored, writeStored } from '../base/storage.t
 import type { StartContext } from './start-context.ts';
 import type { StartState } from './start-state.ts';
 
-/** Every text key of a document is carried, also one that this version does not know. */
+/** The texts of a layout by their keys, also those that this version does not know. */
 type Keys = Record<string, string>;
 
 interface Layout {
@@ -21,9 +21,9 @@ interface DiskLayout extends Layout {
 }
 
 interface Mirror {
-  /** NaN for a damaged value: it compares with nothing, so the cache cannot win on it. */
+  /** The generation of the cache. NaN for a damaged value: it compares with nothing, so the cache cannot win on it. */
   gen: number;
-  /** The cache belongs to the document of another data root. */
+  /** Whether the cache belongs to the document of another data root. */
   foreign: boolean;
 }
 
@@ -78,7 +78,7 @@ function keepCache(storage: KeyValueStorage, state: StartState, disk: DiskLayout
   else if (!ahead) choose(state, disk);
 }
 
-/** All or nothing. It is undone backwards, so that each old value finds the room it had. */
+/** Replaces all cached texts or none. It is undone backwards, so that each old value finds the room it had. */
 function replaceCache(storage: KeyValueStorage, keys: Keys): boolean {
   const undo: [string, string | null][] = [];
   for (const key of new Set([...Object.keys(keys), 'activeWorkspace'])) {

@@ -18,17 +18,17 @@ export function placesOf(value: unknown): Places {
   return Array.isArray(value) ? value.map((id) => (typeof id === 'string' && id ? id : null)) : [];
 }
 
-/** Each chat once, without the empty places. */
+/** The chats in these places, each once. */
 export const chatsOf = (places: Places): string[] => [...new Set(places.flatMap((id) => id || []))];
 
-/** A sound record comes back with the same JSON, so that reading a layout never counts as changing it. */
+/** Mends a stored record. A sound one keeps its JSON text, so that reading a layout never counts as a change. */
 function repaired({ _hydrated, ...stored }: Fields, position: number): Workspace {
   if (typeof stored.folder !== 'string') delete stored.folder;
   const name = typeof stored.name === 'string' ? stored.name : `Workspace ${position + 1}`;
   return { ...stored, id: String(stored.id), name, panels: placesOf(stored.panels) };
 }
 
-/** An entry without an id is left out: the store would refuse the whole list for it. */
+/** Reads the list from its text, without the entries that have no id: the store would refuse the whole list for one. */
 export function parseWorkspaces(text: string | null | undefined): Workspace[] {
   return recordsOf(parseJson(text))
     .filter(({ id }) => typeof id === 'string' && id)

@@ -5,14 +5,17 @@ import type { Workspace } from './records.ts';
 
 type Saved = Pick<Workspace, 'panels' | '_hydrated'>;
 
-/** False only for a chat that is known to be gone. */
+/** Whether a chat may exist. False only for one that is known to be gone. */
 type MayExist = (convId: string) => boolean;
 
 function withEverySavedChat({ panels }: Saved, live: Places, mayExist: MayExist): Places {
   return chatsOf([...chatsOf(panels).filter(mayExist), ...live]);
 }
 
-/** `allowBlank`: the user closed, deleted or moved a chat, so the list may get shorter. */
+/**
+ * The chats that the record of the workspace in view lists. `allowBlank`: the user closed, deleted or moved a chat, so
+ * the list may get shorter.
+ */
 export function placesInView(saved: Saved, live: Places, mayExist: MayExist, allowBlank: boolean): Places {
   if (saved._hydrated === false) return withEverySavedChat(saved, live, mayExist);
   if (allowBlank || chatsOf(live).length >= chatsOf(saved.panels).length) return live;
@@ -20,7 +23,10 @@ export function placesInView(saved: Saved, live: Places, mayExist: MayExist, all
   return hasNewChat ? withEverySavedChat(saved, live, mayExist) : saved.panels;
 }
 
-/** `held`: what the panels showed before. A saved chat that none of them held was moved here, and waits for a panel. */
+/**
+ * The chats that the record of a workspace that was left lists. `held`: what its panels showed before. A saved chat
+ * that none of them held was moved here, and waits for a panel.
+ */
 export function placesOutOfView(saved: Saved, live: Places, mayExist: MayExist, held: Places): Places {
   if (saved._hydrated === false) return withEverySavedChat(saved, live, mayExist);
   const waiting = chatsOf(saved.panels).filter((id) => !held.includes(id) && !live.includes(id));

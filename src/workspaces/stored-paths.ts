@@ -7,7 +7,7 @@ import { BEGUN_HERE, LOOPS_BEGUN_HERE } from './exported-state.ts';
 import type { StartContext } from './start-context.ts';
 import type { StartState } from './start-state.ts';
 
-/** Words of the user's that are not saved yet. They stay as they are, also where they name a folder. */
+/** The keys of words that the user has not saved yet. They stay as they are, also where they name a folder. */
 const DRAFTS = ['editorDrafts', 'loopForm', 'zuvDraft', 'loopChatDraft'];
 
 const WITH_PATHS = [
@@ -35,10 +35,10 @@ const WITH_PATHS = [
   LOOPS_BEGUN_HERE,
 ];
 
-/** Names cards alone. */
+/** The key of a text that names cards alone, and no folder. */
 const CARDS_ON_THEIR_WAY = 'kbResolveQueue';
 
-/** What only page storage knows of a data root. */
+/** The keys of what only page storage knows of a data root. */
 export const KEYS_OF_ROOT = [...WITH_PATHS, ...DRAFTS, CARDS_ON_THEIR_WAY, BEGUN_HERE];
 
 const KEYS_WITH_PATHS = ['workspaces', 'kanban', ...WITH_PATHS];
@@ -50,7 +50,7 @@ function rebaseKey(storage: KeyValueStorage, key: string, rebase: Rebase): true 
   return true;
 }
 
-/** `isWhole`: page storage holds all that the move concerns. */
+/** Brings all stored paths under the root's new place. `isWhole`: page storage holds all that the move concerns. */
 export function rebaseStoredPaths(
   { api, storage }: StartContext,
   state: StartState,

@@ -15,20 +15,23 @@ interface Marks {
 
 type Refused<Fields> = { ok: false } & Fields & Omit<Marks, keyof Fields>;
 
-/** No data root is set yet, or it has gone away: nothing was read or written. */
+/** The answer while no data root is set yet, or it has gone away: nothing was read or written. */
 export type NoRootYet = Refused<{ pending: true }>;
 
 export interface Loaded<Document> {
   ok: true;
-  /** 0 when neither copy exists. */
+  /** The generation; 0 when neither copy exists. */
   gen: number;
-  /** Null when neither copy exists. */
+  /** What is stored; null when neither copy exists. */
   value: Document | null;
-  /** SHA-256 of the stored bytes; absent when neither copy exists. */
+  /** The SHA-256 of the stored bytes; absent when neither copy exists. */
   hash?: string;
 }
 
-/** Never to be taken for a missing file. With `incierto`, `value` is a copy that may be shown but not built on. */
+/**
+ * The answer when a document cannot be read, which does not mean that it is missing. With `incierto`, `value` is a copy
+ * that may be shown but not built on.
+ */
 export type Unreadable<Document> = Refused<{
   readOnly: true;
   why: string;
@@ -50,13 +53,13 @@ export interface Written {
   gen: number;
   docId: string;
   hash: string;
-  /** Published, but the folder could not be flushed. */
+  /** Set when the document was published, but its folder could not be flushed. */
   dirsync?: false;
-  /** Only the `.bak` copy was published. */
+  /** Set when only the `.bak` copy was published. */
   partial?: true;
 }
 
-/** The disk holds something other than the base. With `externo` somebody else wrote it: adopt it, never overwrite. */
+/** The answer when the disk holds another version. With `externo` somebody else wrote it: adopt it, never overwrite. */
 export type Conflict<Document> = Refused<{
   conflict: true;
   externo?: true;
@@ -67,10 +70,10 @@ export type Conflict<Document> = Refused<{
 
 export type ReadOnly = Refused<{ readOnly: true; why: string }>;
 
-/** The save would have emptied the document: `value` is the good one to take back. */
+/** The answer to a save that would have emptied the document: `value` is the good one to take back. */
 export type RefusedEmptying<Document> = Refused<{ rejected: 'empty'; gen: number; value: Document }>;
 
-/** `error` is "invalid", "too-big", or the code or message of the failure. */
+/** The answer when nothing could be written. `error` is "invalid", "too-big", or the code or message of the failure. */
 export type WriteFailed = Refused<{ error: string; rejected?: 'invalid'; gen?: number }>;
 
 /** The store's own answer; the channel adds `NoRootYet`. */
@@ -78,11 +81,11 @@ export type LayoutLoadAnswer =
   (Loaded<LayoutDocument> & { docId?: string | null }) | (Unreadable<LayoutDocument> & { docId?: string | null });
 
 export interface LayoutSaveRequest extends SaveBase {
-  /** A key left out keeps its stored value. */
+  /** The texts to save. A key left out keeps its stored value. */
   keys?: Partial<LayoutKeys>;
   /** "reset" drops the keys left out and lets an empty list be written. */
   intent?: '' | 'reset';
-  /** Only compared, never stored. */
+  /** The document that the page built on. It is only compared, never stored. */
   docId?: string | null;
 }
 

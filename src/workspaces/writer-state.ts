@@ -2,7 +2,7 @@ import type { Cancel } from '../base/clock.ts';
 
 /** What the layout writer knows of the document on disk and of its own saves. */
 export interface WriterState {
-  /** Saves whose answer has not arrived. While there is one, no save counts as unchanged. */
+  /** The number of saves whose answer has not arrived. While there is one, no save counts as unchanged. */
   _kbUiEnVuelo: number;
   /** The one pending timer: the debounce or the retry. */
   _kbUiT: Cancel | null;

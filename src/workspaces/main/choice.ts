@@ -25,8 +25,9 @@ const UNUSABLE = 'No se puede escribir en esa carpeta: elige otra.';
 const FIRST_UNUSABLE = 'That folder cannot be written to: choose another one.';
 
 /**
- * A data root is used as it is, and so is an empty folder. Any other has uses of its own: the data goes into a new
- * folder inside. `lost` is the recorded root that is away: its name stays free, unless the user picks that very folder.
+ * Where the data goes for a chosen folder. A data root is used as it is, and so is an empty folder. Any other has uses
+ * of its own: the data goes into a new folder inside. `lost` is the recorded root that is away: its name stays free,
+ * unless the user picks that very folder.
  */
 function placeFor(services: Services, chosen: string, lost = ''): string | undefined {
   const { fs } = services;
@@ -63,7 +64,7 @@ export function adoptChosen(
 
 const defaultRoot = ({ services }: MainContext) => join(services.folders.documents, APP_NAME);
 
-/** Where nobody is asked, or nobody answers. */
+/** Makes the default folder the data root, where nobody is asked, or nobody answers. */
 export function adoptDefaultRoot(context: MainContext, ports: AdoptionPorts): string {
   return assignZuvRoot(context, ports, defaultRoot(context));
 }
@@ -81,7 +82,9 @@ export async function chooseFirstRoot(context: MainContext, ports: AdoptionPorts
   }
 }
 
-/** Until the recorded root is back or the user has chosen another. Else the application ends, with nothing changed. */
+/**
+ * Asks until the recorded root is back or the user has chosen another. Else the application ends, with nothing changed.
+ */
 export async function recoverLostRoot(context: MainContext, ports: AdoptionPorts, lost: LostRoot): Promise<string> {
   const { dialogs, lifecycle } = context.shell;
   for (let missing: LostRoot | undefined = lost; missing; missing = lostRoot(context)) {

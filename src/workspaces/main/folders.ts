@@ -11,7 +11,10 @@ import type { FolderQuestion, FolderState } from '../channels.ts';
 import { isWithinReach } from './presence.ts';
 import { dataRoot } from './root.ts';
 
-/** A deleted folder's inode number goes to the very next folder made; the time of birth tells the two apart. */
+/**
+ * What tells a folder from any other. A deleted folder's inode number goes to the very next folder made; the time of
+ * birth tells the two apart.
+ */
 interface Identity {
   ino: number;
   /** Absent in entries that were stored as a bare number. */
@@ -36,7 +39,10 @@ function isSameFolder(known: Identity | undefined, { ino, birthtimeMs }: Stats):
   return known?.ino === ino && (known.birth === undefined || known.birth === birthtimeMs);
 }
 
-/** A file system that keeps no time of birth gives 0, and then nothing tells a renamed folder from a new one. */
+/**
+ * Whether the folder is surely the one that was known. A file system that keeps no time of birth gives 0, and then
+ * nothing tells a renamed folder from a new one.
+ */
 const provesSameFolder = (known: Identity | undefined, status: Stats) =>
   known?.birth !== 0 && isSameFolder(known, status);
 
@@ -46,8 +52,9 @@ export function registerFolders(context: MainContext): void {
   const file = join(profile, 'folder-inodes.json');
   let folderInodes: Map<string, Identity> | undefined;
   /**
-   * The user's word that what stands there is the folder of that path, wherever it came from. It counts for the next
-   * question only: the page asks about a pick that it took, and about its old folder after one that it refused.
+   * The folder that the user has picked last: his word that what stands there is the folder of that path, wherever it
+   * came from. It counts for the next question only: the page asks about a pick that it took, and about its old folder
+   * after one that it refused.
    */
   let picked: string | undefined;
 
@@ -82,7 +89,7 @@ export function registerFolders(context: MainContext): void {
     return undefined;
   }
 
-  /** It was seen under a path that it has left since. */
+  /** Whether the folder was seen under another path, which it has left since. */
   function cameFromElsewhere(memory: Map<string, Identity>, status: Stats): boolean {
     return [...memory].some(
       ([path, known]) =>

@@ -15,25 +15,25 @@ const CHATS = 'conversations.json';
 const VAULT_FILES = ['vault.enc', 'vault-keys.json', 'vault-shares.json', 'vault-ignored.json'];
 const KEY_SEED = '.zuv-keyseed';
 const KEY_SEED_MARKER = `${KEY_SEED}.initialized`;
-/** The last is where the shell's browser keeps the data of an application without a name. */
+/** The names of older profile folders. The last is the one that the shell's browser gives to a nameless application. */
 const OLDER_PROFILES = ['ZUV', 'zuv', 'chromium'];
 const OWN_CHATS_CAP = 64 * MiB;
 const OLDER_CHATS_CAP = 192 * MiB;
 
-/** The sources stay where they are, and nothing in the root is overwritten. */
+/** Copies the stores of the profile into a root, where nothing is overwritten. */
 export function copyProfileStores({ services: { fs }, profile }: MainContext, root: string): void {
   for (const name of [...VAULT_FILES, CHATS, 'attachments']) {
     attempt(() => copyIfAbsent(fs, join(profile, name), join(zuvPaths(root).data, name)));
   }
 }
 
-/** -1 when the folder has no readable list of chats. */
+/** How many chats a folder's list has; -1 when it has no readable one. */
 function chatCount(fs: FileSystem, folder: string, cap: number): number {
   const read = readFileBounded(fs, join(folder, CHATS), cap);
   return (read.ok ? parseJsonList(read.text)?.length : undefined) ?? -1;
 }
 
-/** By real path: a link, or a file system that ignores case, gives one folder several names. */
+/** The older profiles that have chats, by real path: links and file systems can give one folder several names. */
 function olderProfiles({ services: { fs, folders }, profile }: MainContext): string[] {
   const candidates = new Set(OLDER_PROFILES.map((name) => realPathOf(fs, join(folders.appData, name))));
   candidates.delete(realPathOf(fs, profile));
@@ -41,8 +41,9 @@ function olderProfiles({ services: { fs, folders }, profile }: MainContext): str
 }
 
 /**
- * In the order of copying. The seed comes first, because a profile with encrypted files and no seed refuses every key
- * for ever. The chats come last, because they are what tells the next start that the recovery is over.
+ * What the profile lacks of an older one, in the order of copying. The seed comes first, because a profile with
+ * encrypted files and no seed refuses every key for ever. The chats come last, because they are what tells the next
+ * start that the recovery is over.
  */
 function filesToRecover(fs: FileSystem, older: string, profile: string): string[] {
   const lacks = (name: string) => needsCopy(fs, join(older, name), join(profile, name));
@@ -56,7 +57,7 @@ function fullestOf(fs: FileSystem, folders: string[]): string | undefined {
   return folders.find((_, index) => counts[index] === most);
 }
 
-/** When this profile has no chats, copies in what it lacks from the older profile that has the most. Never fails. */
+/** Copies in what this profile lacks, when it has no chats, from the older one that has the most. Never fails. */
 export function recoverOrphanedData(context: MainContext): void {
   const { services, profile } = context;
   const { fs } = services;

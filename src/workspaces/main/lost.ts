@@ -9,7 +9,7 @@ import { readNote } from './notes.ts';
 import { idOf, knownRootPath, lastRootId } from './root-id.ts';
 
 export interface RootEvidence {
-  /** "unreachable": its status fails for another reason than absence. */
+  /** What stands at the recorded path. "unreachable": its status fails for another reason than absence. */
   folder: 'there' | 'absent' | 'unreachable';
   /** The id that lies in the folder, or empty. */
   id: string;
@@ -19,20 +19,22 @@ export interface RootEvidence {
   lastIdWasHere: 'yes' | 'no' | 'unknown';
 }
 
-/** "bare": a folder without any of a root's marks. "replaced": another root stands there. */
+/**
+ * Why the recorded root cannot be used. "bare": it has none of a root's marks. "replaced": another root stands there.
+ */
 export type RootTrouble = 'missing' | 'unreachable' | 'bare' | 'replaced';
 
 /** The recorded root, when it is not there. */
 export interface LostRoot {
   path: string;
   trouble: RootTrouble;
-  /** Empty when the profile holds none. */
+  /** The id that the profile saw last; empty when it holds none. */
   lastId: string;
-  /** That of the failure, when the root is unreachable. */
+  /** The failure's code, when the root is unreachable. */
   code?: string;
 }
 
-/** Undefined when the recorded folder is the root. A pointer that was set to another folder by hand is followed. */
+/** What is wrong with the recorded root; undefined when it is there, or the pointer was set to another one by hand. */
 export function judgeRoot(evidence: RootEvidence): RootTrouble | undefined {
   const { folder, id, lastId, lastIdWasHere } = evidence;
   if (folder === 'absent') return 'missing';
@@ -54,7 +56,7 @@ function statusOfRoot(
   }
 }
 
-/** Undefined also when no root is recorded. */
+/** Finds out whether the recorded root is lost. Undefined also when none is recorded. */
 export function lostRoot(context: MainContext): LostRoot | undefined {
   const { fs } = context.services;
   const path = readNote(fs, zuvRootPointer(context), POINTER_CAP);

@@ -6,7 +6,10 @@ import { exportedStateFile, idOf, localMarkerFile, rootIdFile } from './root-id.
 
 export const DATA_FILES = ['vault.enc', 'conversations.json', 'kanban.json', 'vault-keys.json'];
 
-/** A root of an older version and an export copy have no id, and a power cut may empty its file. They have this. */
+/**
+ * Whether a folder holds any of a root's files. A root of an older version and an export copy have no id, and a power
+ * cut may empty its file, but they have these.
+ */
 export function holdsWork(fs: FileSystem, root: string): boolean {
   const stores = DATA_FILES.map((name) => join(zuvPaths(root).data, name));
   return [...stores, rootIdFile(root), exportedStateFile(root), localMarkerFile(root)].some((file) =>

@@ -1,5 +1,5 @@
-// After a move, two notes in the profile keep the old root until the stored paths were rewritten: "ui" for the page
-// and the board and layout documents, "conv" for the conversation file.
+// What follows a move of the data root. Two notes in the profile keep the old one until the stored paths were
+// rewritten: "ui" for the page and the board and layout documents, "conv" for the conversation file.
 import { join } from 'node:path';
 import { attempt, attemptAsync } from '../../base/answer.ts';
 import { createRebase } from '../../base/rebase.ts';
@@ -22,7 +22,7 @@ export function readRootMoved(context: Notebook, note: MoveNote): string {
   return readNote(context.services.fs, movedNotePath(context, note), OLD_PATH_CAP);
 }
 
-/** A pending note keeps its first origin, because the stored data still points there. */
+/** Notes where the root was before it moved. The first place stays noted, because the stored data points there. */
 export function noteRootMoved(context: Notebook, oldRoot: string): void {
   for (const note of MOVE_NOTES) {
     if (!readRootMoved(context, note)) writeNote(context.services.fs, movedNotePath(context, note), oldRoot);
@@ -38,13 +38,13 @@ export function rebaseText(text: string): string {
   return createRebase(dataRoot.zuvRootMovedConv, dataRoot.zuvRootPath ?? '')?.(text) ?? text;
 }
 
-/** For the conversation store, once its file is absent, held no old path, or was written rebased. */
+/** Ends the move of the chats, once their file is absent, held no old path, or was written rebased. */
 export function clearConvMove(context: MainContext): void {
   dataRoot.zuvRootMovedConv = '';
   removeNote(context, 'conv');
 }
 
-/** The page has rebased its storage. The note goes only when the documents on disk have followed. */
+/** Ends the page's part of a move, once it has rebased its storage and the documents on disk have followed. */
 export async function finishUiMove(context: MainContext, ports: RootPorts): Promise<boolean> {
   const { zuvRootPath, zuvRootMovedFrom } = dataRoot;
   if (zuvRootPath && zuvRootMovedFrom) {
@@ -55,13 +55,13 @@ export async function finishUiMove(context: MainContext, ports: RootPorts): Prom
   return true;
 }
 
-/** The conversation file of an export copy still holds the paths of the exported root. */
+/** Has the chats rebased: the conversation file of an export copy still holds the paths of the exported root. */
 export function rebaseChatsFrom(context: MainContext, from: string): void {
   dataRoot.zuvRootMovedConv = from;
   writeNote(context.services.fs, movedNotePath(context, 'conv'), from);
 }
 
-/** The page has taken over the state of an export copy. The copy's stores still hold the paths of the exported root. */
+/** Has the stores of an export copy follow, once the page has its state: they still hold the exported root's paths. */
 export async function followRestoredCopy(
   context: MainContext,
   ports: Pick<RootPorts, 'rebasa'>,

@@ -10,13 +10,13 @@ export interface Notebook {
   profile: string;
 }
 
-/** Empty when the file is absent, over the cap or unreadable. */
+/** Reads a note. Empty when the file is absent, over the cap or unreadable. */
 export function readNote(fs: FileSystem, file: string, cap: number): string {
   const read = readFileBounded(fs, file, cap);
   return read.ok ? read.text.trim().replace(/(\s)\/$/, '$1') : '';
 }
 
-/** Whether the file now holds the text. One that already does is left alone, so an ordinary start flushes nothing. */
+/** Writes a note unless it is there already, so that an ordinary start flushes nothing. Answers whether it is. */
 export function writeNote(fs: FileSystem, file: string, text: string): boolean {
   // A folder's name may end in a blank: a slash behind it, which `readNote` takes off, saves it from being trimmed.
   const written = text.replace(/\s$/, '$&/');

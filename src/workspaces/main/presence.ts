@@ -9,8 +9,8 @@ import { dataRoot } from './root.ts';
 import { idOf, rootIdFile } from './root-id.ts';
 
 /**
- * Whether the data root is there. Asked before every write. A root that could not be given an id cannot be told from
- * its mount point.
+ * Whether the data root is there, to be asked before every write. A root that could not be given an id cannot be told
+ * from its mount point.
  */
 export function rootIsThere({ services: { fs } }: Pick<MainContext, 'services'>): boolean {
   const { zuvRootPath, rootId, isSilent } = dataRoot;
@@ -21,16 +21,13 @@ export function rootIsThere({ services: { fs } }: Pick<MainContext, 'services'>)
   return id ? id === rootId : holdsWork(fs, zuvRootPath);
 }
 
-/**
- * Whether the folder may be looked at. To ask before the first look: whoever touches a drive that does not answer
- * hangs.
- */
+/** Whether the folder may be looked at. Asked before the first look, which hangs on a drive that does not answer. */
 export function isWithinReach(context: Pick<MainContext, 'services'>, folder: string): boolean {
   const { zuvRootPath } = dataRoot;
   return !zuvRootPath || !isAtOrBelow(folder, zuvRootPath) || rootIsThere(context);
 }
 
-/** Whether the folder is there. Of a lost drive an empty mount point may be left. */
+/** Whether the folder is there. The empty mount point that a lost drive leaves does not count. */
 export const folderIsThere = (context: Pick<MainContext, 'services'>, folder: string): boolean =>
   isWithinReach(context, folder) && attempt(() => context.services.fs.statSync(folder).isDirectory()) === true;
 
@@ -46,7 +43,7 @@ export function watchRoot(context: MainContext): void {
     wasThere = there;
   }
 
-  /** The first touch never blocks: a network drive that does not answer would hold up the whole application. */
+  /** Looks for the root without blocking: a network drive that does not answer would hold up the whole application. */
   async function look(): Promise<void> {
     askedAt = clock.monotonic();
     await attemptAsync(() => fs.promises.stat(rootIdFile(dataRoot.zuvRootPath ?? '')));

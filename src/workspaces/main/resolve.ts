@@ -63,7 +63,7 @@ function followMovedRoot(context: MainContext, { path: oldRoot, lastId }: LostRo
   return { root, oldRoot };
 }
 
-/** Web mode follows no link on the way to what it writes, so it goes on in the same folder by its real path. */
+/** The known root, in web mode by its real path: there, no link is followed on the way to what is written. */
 function atRealPath(context: MainContext, known: string): Resolved {
   const { fs } = context.services;
   const root = context.modes.ZUV_WEB_MODE ? fs.realpathSync(known) : known;

@@ -1,4 +1,4 @@
-// The id travels with the folder, so a root that was moved or renamed is found again by it.
+// The id of a data root. It travels with the folder, so a root that was moved or renamed is found again by it.
 import { dirname, join } from 'node:path';
 import { attempt } from '../../base/answer.ts';
 import { randomHex } from '../../base/ids.ts';
@@ -16,25 +16,25 @@ const USUAL_PLACES = ['Documents', 'Desktop', 'Sync', 'Downloads'];
 
 export const rootIdFile = (root: string) => join(zuvPaths(root).data, 'root-id');
 
-/** Holds the time at which the local platform prepared the folder as a root. */
+/** The file with the time at which the local platform prepared the folder as a root. */
 export const localMarkerFile = (root: string) => join(zuvPaths(root).data, 'mac-2745-root');
 
-/** Only in an export copy, which has no id: the page's state that came with it. */
+/** The file with the page's state that came with an export copy, which has no id. */
 export const exportedStateFile = (root: string) => join(zuvPaths(root).data, 'zuv-state.json');
 
-/** The page's state of a root that is not in use: an export copy by the time of its export, all others as "". */
+/** The file with the page's state of a root that is not in use. `of`: when a copy was exported, "" for other roots. */
 export const keptStateFile = (profile: string, of: string) =>
   join(profile, `zuv-root-state${of && `-${encodeURIComponent(of)}`}.json`);
 
 export const lastRootIdPath = (profile: string) => join(profile, 'zuv-root-id');
 
-/** Holds the root in which the last id was seen. */
+/** The file with the path of the root in which the last id was seen. */
 export const knownRootPath = (profile: string) => join(profile, 'zuv-root-known');
 
 /** The id that lies in a folder, or empty. */
 export const idOf = (fs: FileSystem, root: string) => readNote(fs, rootIdFile(root), ID_CAP);
 
-/** The root's id, a new one when it had none. Empty when none could be written. */
+/** The root's id, which is made when there is none. Empty when it could not be written. */
 export function ensureRootId(fs: FileSystem, root: string): string {
   const known = idOf(fs, root);
   if (known) return known;
@@ -58,7 +58,7 @@ function mayHoldRoot(name: string): boolean {
   return !name.startsWith('.') && name !== 'node_modules' && name !== 'Library' && !esFototeca(name);
 }
 
-/** Depth first. No link is followed, so no folder comes twice. */
+/** Walks the folders below one, depth first. No link is followed, so no folder comes twice. */
 function* foldersFrom(fs: FileSystem, folder: string, depth = 0): Generator<string> {
   yield folder;
   if (depth === SEARCH_DEPTH) return;

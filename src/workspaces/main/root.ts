@@ -1,11 +1,11 @@
 import { join } from 'node:path';
 
 export interface DataRoot {
-  /** Null until start-up has resolved it. Only a relaunch changes it. */
+  /** The path of the data root. Null until the start has resolved it. Only a relaunch changes it. */
   zuvRootPath: string | null;
   /** The id that the root had when it was resolved, or empty. */
   rootId: string;
-  /** Whatever lies there at the first meeting is the user's own, unless the profile's decisions say otherwise. */
+  /** Whether what lies there at the first meeting is the user's own, unless the profile's decisions say otherwise. */
   isOwn: boolean;
   /** The single skills folder. On the local platform the skills feature points it at the CLI's own. */
   zuvSkillsDir: string;
@@ -16,9 +16,9 @@ export interface DataRoot {
   zuvRootMovedFrom: string;
   /** The old root still to be rebased inside the conversation file, or empty. See `clearConvMove`. */
   zuvRootMovedConv: string;
-  /** When the root is an export copy: the time of the export, which tells it from other copies. */
+  /** The time of the export when the root is an export copy, which tells it from other copies. */
   exportedAt?: number;
-  /** Its drive has stopped answering: whoever touched it would hang. */
+  /** Whether its drive has stopped answering: whoever touched it would hang. */
   isSilent: boolean;
   /** The workspaces whose deletion had been cut short and went on at this start, until the user was told. */
   deletedAtStart: string[];

@@ -12,10 +12,10 @@ import { waits } from '../waits.ts';
 import { bringingOf, questionAbout } from './question.ts';
 import type { Companions, NewcomerPorts, Newcomers, Undecided } from './records.ts';
 
-/** In page storage, from earlier versions: the workspaces whose loops nobody had to be asked about any more. */
+/** The key of an earlier version's list: the workspaces whose loops nobody had to be asked about any more. */
 const KNOWN_BEFORE = 'loopWorkspaces';
 
-/** The data root, among the ids of workspaces. */
+/** What stands for the data root among the ids of workspaces. */
 const ROOT = '';
 const ROOT_NAME = 'Carpeta raíz de datos';
 
@@ -26,7 +26,7 @@ const NOT_KEPT = `⚠ No he podido guardar tu respuesta: te lo preguntaré otra 
 interface Visitor {
   id: string;
   brought: Brought;
-  /** Undefined while some kind cannot tell yet. */
+  /** What else came with it, in plain words. Undefined while some kind cannot tell yet. */
   others?: string[];
 }
 
@@ -35,16 +35,16 @@ const bringsNothing = ({ brought, others }: Visitor) =>
 
 export function createNewcomers(ports: NewcomerPorts): Newcomers {
   const kinds: Companions[] = [];
-  /** By id. A decision stays with its workspace, wherever that moves. */
+  /** The ids of those that were decided about. A decision stays with its workspace, wherever that moves. */
   const decided = new Set<string>();
-  /** Workspaces that stay as they are after a no. What the user begins there himself is his own. */
+  /** The ids of workspaces that stay as they are after a no. What the user begins there himself is his own. */
   const refused = new Set<string>();
-  /** The user has said no, and the disk has not taken it yet, or wants to be asked at the next start. */
+  /** The ids of those that the user has answered with no or later: until the next start, he is not asked again. */
   const answered = new Set<string>();
   let undecided: string[] = [];
-  /** At the last look, every kind told what came with them. */
+  /** Whether every kind could tell what came with them, at the last look. */
   let isAllTold = true;
-  /** The user has yet to let the data root in, and whatever lies there with it. */
+  /** Whether the user has yet to let the data root in, and whatever lies there with it. */
   let isRootNew = false;
   let told = '';
   let looks = 0;
@@ -72,7 +72,7 @@ export function createNewcomers(ports: NewcomerPorts): Newcomers {
 
   const decide = (ids: string[], may: boolean) => attemptAsync(() => ports.api.wsDecide(ids, may));
 
-  /** Their skills may leave their folders now, and what agents remember may lie there. */
+  /** Links the folders of these workspaces again: skills may leave them now, and agents' memory may lie there. */
   function linkAnew(ids: string[]): void {
     const folders = theseOf(ids).workspaces.map(({ folder }) => folder);
     if (folders.length > 0) void attemptAsync(() => ports.api.linkProjects(folders));
@@ -125,7 +125,10 @@ export function createNewcomers(ports: NewcomerPorts): Newcomers {
     });
   }
 
-  /** `mayAsk`: nothing has joined for a moment, so whatever came together is asked about together. */
+  /**
+   * Asks the main process who is new, lets in what brings nothing, and asks the user about the others. `mayAsk`:
+   * nothing has joined for a moment, so whatever came together is asked about together.
+   */
   async function look(mayAsk = false): Promise<void> {
     cancelLook?.();
     const own = ++looks;

@@ -3,16 +3,18 @@ import { type Detailed, linesFor } from '../../ui/names.ts';
 import type { Brought } from '../channels.ts';
 import type { NewcomerQuestion } from './records.ts';
 
-/** Whatever has no ink or turns the direction of others, and accents piled high enough to cover the lines above. */
+/**
+ * Matches whatever has no ink or turns the direction of others, and accents piled high enough to cover the lines above.
+ */
 const UNSEEN = /[\p{C}\p{Z}\p{Default_Ignorable_Code_Point}\u2800]+|(?<=\p{M}{2})\p{M}+/gu;
 
 const LONGEST = 110;
-/** Of a long one: what it does mostly stands at its end. */
+/** How much of a long text's end is shown: what it does mostly stands there. */
 const ENDING = 40;
-/** A megabyte is not even looked through. */
+/** How much of a text is looked at: a megabyte is not even searched. */
 const LOOKED_AT = 2000;
 
-/** Up to this many workspaces tell one thing a line. The dialog gives each of more a single line. */
+/** How many workspaces may tell one thing a line. Of more, the dialog gives each a single line. */
 const FEW = 4;
 const LINES = 9;
 const MOST_SKILLS = 6;
@@ -33,7 +35,7 @@ function readable(text: string): string {
   return `${letters.slice(0, LONGEST - ENDING).join('')} … ${letters.slice(-ENDING).join('')}`;
 }
 
-/** `others` are the application's own words. */
+/** What one workspace brings, as the question tells it. `others` are the application's own words. */
 export function bringingOf(name: string, brought: Brought, others: string[], count: number): Detailed {
   const { commands, servers, skills, places } = brought;
   const running = [

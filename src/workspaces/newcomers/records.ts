@@ -7,7 +7,7 @@ import type { Workspace } from '../records.ts';
 /** Those that nobody has decided about yet. */
 export interface Undecided {
   workspaces: Workspace[];
-  /** The data root itself is new here, and with it whatever belongs to no workspace. */
+  /** Whether the data root itself is new here, and with it whatever belongs to no workspace. */
   root: boolean;
 }
 
@@ -17,18 +17,18 @@ export interface Undecided {
  */
 export interface Companions {
   /**
-   * In plain words and with their number, such as "2 bucles activos"; nothing when there are none. Undefined while that
-   * is not known yet: it is asked again every second, and the question waits.
+   * What has come along, in plain words and with its number, such as "2 bucles activos"; nothing when there is none.
+   * Undefined while that is not known yet: it is asked again every second, and the question waits.
    */
   describe(newcomers: Undecided): string[] | undefined;
   /**
-   * After a no. True once it stands on disk that none of them will start by itself, now or after a restart. Else it is
-   * called again later.
+   * Takes the user's no. True once it stands on disk that none of them will start by itself, now or after a restart.
+   * Else it is called again later.
    */
   refuse(newcomers: Undecided): Promise<boolean>;
   /**
-   * From now on `isKnown` lets them in: after a yes, when they brought nothing, and, right after the page's start, the
-   * workspaces that were decided about before. Until then, only a data root that was decided about is known.
+   * Tells that `isKnown` lets them in from now on: after a yes, when they brought nothing, and, right after the page's
+   * start, the workspaces that were decided about before. Until then, only a data root that was decided about is known.
    */
   welcome?(known: Undecided): void;
 }
@@ -43,21 +43,24 @@ export interface NewcomerPorts {
   clock: Clock;
   storage: KeyValueStorage;
   api: Pick<Api, 'wsMeet' | 'wsDecide' | 'linkProjects'>;
-  /** In their order. Empty until the list is loaded. */
+  /** The list of workspaces, in their order. Empty until it is loaded. */
   workspaces(): Workspace[];
-  /** What the page's first statement was told of the data root: the user's own work waits for no meeting. */
+  /** Whether the data root was known when the page started: the user's own work waits for no meeting. */
   isRootKnown(): boolean;
-  /** False while something else wants an answer, or the user is writing. */
+  /** Whether the question may be asked now. False while something else wants an answer, or the user is writing. */
   canAsk(): boolean;
-  /** Nothing when another question took its place. */
+  /** Asks the user. Nothing when another question took its place. */
   ask(question: NewcomerQuestion): Promise<'yes' | 'no' | 'later' | undefined>;
   toast(text: string): void;
 }
 
 export interface Newcomers {
-  /** Each kind once, before the first meeting. */
+  /** Adds a kind of thing that comes along. Each joins once, before the first meeting. */
   add(companions: Companions): void;
-  /** After the list was loaded, and whenever a workspace has joined or has another folder. Mostly does nothing. */
+  /**
+   * Finds out who is new. Called after the list was loaded, and whenever a workspace has joined or has another folder.
+   * Mostly does nothing.
+   */
   meet(): void;
   /**
    * Whether what comes with this folder may start by itself. Null is the data root: its own loops, the manager, the chats

@@ -17,7 +17,10 @@ export function startNewcomers(): void {
   for (const type of signs) window.addEventListener(type, note, true);
 }
 
-/** The question would take the next words of a sentence, and a click that is on its way would answer it unread. */
+/**
+ * Whether the user is just typing or pointing: the question would take the next words of a sentence, and a click that
+ * is on its way would answer it unread.
+ */
 export const isInUse = () => outside.clock.monotonic() - usedAt < waits.pauseInUse;
 
 const ANSWERS = { yes: 'yes', no: 'no', cancel: 'later' } as const;
@@ -34,7 +37,7 @@ async function ask(question: NewcomerQuestion) {
   return answer in ANSWERS ? ANSWERS[answer as keyof typeof ANSWERS] : undefined;
 }
 
-/** There from the first moment on: every feature may join before this one has started. */
+/** The newcomers of this page, there from the first moment on: features may join before this one has started. */
 export const newcomers: Newcomers = createNewcomers({
   get api() {
     return outside.api;

@@ -3,5 +3,5 @@ import type { Neighbours } from '../../conversations/page/index.ts';
 
 export type Ports = Pick<Neighbours, 'managerView' | 'share' | 'turns'>;
 
-/** Filled by `start`. */
+/** All that this feature needs of others. Filled by `start`. */
 export const outside = {} as PageContext & Ports;

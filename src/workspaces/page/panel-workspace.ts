@@ -2,7 +2,7 @@ import { type ChatPanel, convOf } from '../../conversations/page/index.ts';
 import type { Workspace } from '../records.ts';
 import { activeWs, workspaceState } from './state.ts';
 
-/** An agent may work while another workspace is in view; that one is only the last resort. */
+/** The workspace of a panel. That in view is only the last resort: an agent may work while another one is shown. */
 export function panelWorkspace(panel: ChatPanel): Workspace | null {
   const { WORKSPACES, wsCache } = workspaceState;
   const { convId } = panel;

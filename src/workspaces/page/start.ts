@@ -12,7 +12,10 @@ import { startState } from './state.ts';
 
 const MOVED_NOTICE = 'Carpeta raíz de datos movida: rutas actualizadas';
 
-/** The page script's first statement: nothing may read page storage before it. */
+/**
+ * Brings page storage in line with the data root. It is the page script's first statement: nothing may read page
+ * storage before it.
+ */
 export function settleStoredState(context: PageContext): void {
   context.storage = settle({ ...context, showToast }, startState);
 }

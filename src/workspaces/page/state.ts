@@ -16,13 +16,13 @@ export interface CachedWorkspace {
 }
 
 export interface WorkspaceState {
-  /** In the order that the user sees and the number shortcuts count. Empty until the list is loaded. */
+  /** All workspaces, in the order that the user sees and the number shortcuts count. Empty until the list is loaded. */
   WORKSPACES: Workspace[];
   activeWsId: string | null;
   wsCache: Map<string, CachedWorkspace>;
   /** True while panels are torn down and built: nothing saves the layout, and a new panel is not activated. */
   wsRebuilding: boolean;
-  /** The workspace in view has lost its folder and is locked until the user locates it. */
+  /** Whether the workspace in view has lost its folder and is locked until the user locates it. */
   activeFolderMissing: boolean;
   /** The text in the search box of the workspace menu. */
   _wsFiltro: string;
@@ -39,7 +39,7 @@ export const workspaceState: WorkspaceState = {
 
 export const startState = createStartState();
 
-/** When each deleted workspace was deleted: only so does no merge with an older layout bring it back. */
+/** Tells when each workspace was deleted, so that no merge with an older layout brings one back. */
 export function wsBorradosMapa(context: PageContext, extra?: WorkspaceTombstones | string | null): WorkspaceTombstones {
   return gatherTombstones(context, startState, extra);
 }

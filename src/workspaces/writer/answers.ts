@@ -9,7 +9,7 @@ import { advanceMirror, buildOn, cacheIsLive, cacheLayout, isLive, knownGen } fr
 const NOT_SAVED = '⚠ La disposición de espacios no se ha podido guardar en la carpeta .zuv: ';
 const BETWEEN_WARNINGS = 10 * MINUTE;
 
-/** "repeat" is the same send again; "send-union" the live layout; "retry" that one later. */
+/** What follows an answer. "repeat" is the same send again; "send-union" the live layout; "retry" that one later. */
 export type NextStep = 'done' | 'taken-back' | 'repeat' | 'send-union' | 'retry';
 
 type Numbered = SendAnswer & { gen: number };

@@ -12,38 +12,38 @@ export interface Writer {
   clock: Clock;
   state: WriterState;
   start: StartState;
-  /** The list is empty until the page has loaded it. */
+  /** The live list, which is empty until the page has loaded it. */
   live: { WORKSPACES: Workspace[]; activeWsId: string | null };
   showToast(text: string): void;
-  /** The live list or the active id came from the disk. Whatever is on screen still belongs to `activeBefore`. */
+  /** Called when the list or the active id came from the disk. What is on screen still belongs to `activeBefore`. */
   listReplaced(activeBefore: string | null): void;
 }
 
 export interface SendMode {
   sync: boolean;
-  /** The start-up send, of the chosen or the cached layout. */
+  /** Whether this is the send of the start, of the chosen or the cached layout. */
   desdeCache: boolean;
-  /** The one immediate resend after a conflict. The mark travels with the send, whose answer may come much later. */
+  /** Whether this is the one immediate resend after a conflict, also when its answer comes much later. */
   _kbUiReintento: boolean;
 }
 
 export interface Send extends SendMode {
   keys: Partial<LayoutKeys>;
-  /** The list did not come from the live one, which is not loaded. */
+  /** Whether the list came from elsewhere than the live one, which is not loaded. */
   cacheSourced: boolean;
   docId: string | null;
-  /** The page cannot tell how fresh its layout is. */
+  /** Whether the page cannot tell how fresh its layout is. */
   withoutMirror: boolean;
 }
 
 /** Every field of the store's answers, and the writer's own three. */
 export interface SendAnswer {
   ok: boolean;
-  /** The bridge cannot save a layout: there is nothing to wait for. */
+  /** Set when the bridge cannot save a layout: there is nothing to wait for. */
   sinApi?: true;
-  /** The disk holds what it should. */
+  /** Set when the disk holds what it should. */
   sinCambios?: true;
-  /** A send is armed and not yet confirmed. */
+  /** Set while a send is armed and not yet confirmed. */
   pendiente?: true;
   pending?: true;
   conflict?: true;

@@ -14,7 +14,10 @@ export function tombstonesText(tombstones: WorkspaceTombstones): string | undefi
   return Object.keys(tombstones).length > 0 ? JSON.stringify(tombstones) : undefined;
 }
 
-/** An empty live list means "not loaded yet": it never travels while another source has a list. */
+/**
+ * The layout to send, and whether it came from elsewhere than the live list. An empty live list means "not loaded yet":
+ * it never travels while another source has a list.
+ */
 function layoutToSend({ live, start, storage }: Writer, desdeCache: boolean): [LooseKeys, cacheSourced: boolean] {
   const chosen = start._kbUiElegida;
   const cached = (key: keyof LayoutKeys) => readStored(storage, key);

@@ -31,7 +31,7 @@ function losesSomething(side: Workspace[], union: Workspace[]): boolean {
   return side.some((workspace) => !kept.has(workspacesText([workspace])));
 }
 
-/** Our record of a workspace wins. Theirs is lost with it, unless it is the one that we had saved. */
+/** Whether a workspace of theirs is lost under ours, whose record wins, and is not just the one that we had saved. */
 function overrulesTheirs(theirs: Workspace[], union: Workspace[], confirmed: string | null): boolean {
   const saved = parseWorkspaces(attempt(() => JSON.parse(confirmed ?? '').workspaces));
   const stillListed = theirs.filter(({ id }) => listed(union, id));
@@ -43,8 +43,8 @@ export function keepPhoto({ api }: Writer, photo: LayoutPhoto): void {
 }
 
 /**
- * Under `diskRules` the disk's layout wins, and gains only what was made since the page loaded.
- * `confirmed` is the text of the keys that this page last saw saved.
+ * Unites the live layout with that on disk. Under `diskRules` the disk's wins, and gains only what was made since the
+ * page loaded. `confirmed` is the text of the keys that this page last saw saved.
  */
 export function mergeWithDisk(
   writer: Writer,
@@ -89,7 +89,7 @@ export function mergeWithDisk(
   writer.showToast(diskRules ? DISK_WON : UNITED);
 }
 
-/** The store refused a half-built layout and handed back the good one. */
+/** Takes back the good layout, with which the store has answered a half-built one that it refused. */
 export function takeBack(writer: Writer, { gen, docId, keys }: Disk): void {
   const { live, start, state } = writer;
   const activeBefore = live.activeWsId;

@@ -25,7 +25,7 @@ export function knownHash({ state, storage }: Writer, gen: number): string | und
   return marks.find((mark) => mark?.startsWith(prefix))?.slice(prefix.length);
 }
 
-/** The next send is built on this version. */
+/** Has the next send built on this version. */
 export function buildOn({ state, start }: Writer, { gen, docId, hash }: Version): void {
   state._kbUiRev = gen;
   if (hash) state._kbUiHashVisto = `${gen}:${hash}`;
@@ -38,7 +38,10 @@ export function advanceMirror({ storage }: Writer, { gen, docId, hash }: Version
   if (hash) writeStored(storage, 'zuvUiHash', `${gen}:${hash}`);
 }
 
-/** An older layout under a newer generation would win at the next start, so a refused key holds the mirror back. */
+/**
+ * Caches a layout with its version. An older layout under a newer generation would win at the next start, so a refused
+ * key holds the version back.
+ */
 export function cacheLayout(writer: Writer, keys: Partial<LayoutKeys>, version: Version): void {
   const written = textEntries(keys).map(([key, text]) => writeStored(writer.storage, key, text));
   if (written.every(Boolean)) advanceMirror(writer, version);

@@ -33,7 +33,7 @@ function disk(main: Main) {
   return { gen: stored._zuvTgGen, ...stored.value, names: names(parseWorkspaces(stored.value.keys.workspaces)) };
 }
 
-/** As a sync client would. */
+/** Puts a layout on disk, as a sync client would. */
 function putOnDisk(main: Main, gen: number, keys: LayoutDocument['keys'], docId = 'ours') {
   mkdirSync(zuvPaths(main.world.root).data, { recursive: true });
   const text = JSON.stringify({ _zuvTgGen: gen, value: { keys, docId } });

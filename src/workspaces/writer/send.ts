@@ -20,7 +20,7 @@ function armTimer({ clock, state }: Writer, ms: number, run: () => void): void {
   });
 }
 
-/** A page that starts on the disk's own layout has nothing to write until something changes. */
+/** Takes the disk's own layout for confirmed, when the page starts on it: nothing is written until it changes. */
 function seedConfirmed({ start, state }: Writer): void {
   if (!start._kbUiElegidaEnDisco || !start._kbUiElegida) return;
   const { workspaces, activeWorkspace } = start._kbUiElegida;
@@ -75,7 +75,7 @@ function sendLayout(writer: Writer, mode: SendMode): SendAnswer {
   return { ok: false, pendiente: true };
 }
 
-/** With `sync` the page stands still until the store has answered. */
+/** Has the layout written. With `sync` the page stands still until the store has answered. */
 export function kbUiEnviaADisco(writer: Writer, sync = false, desdeCache = false): SendAnswer {
   return sendLayout(writer, { sync, desdeCache, _kbUiReintento: false });
 }

@@ -15,8 +15,9 @@ import { zuvPaths } from '../root.ts';
 import { exportedStateFile, lastRootId, rootIdFile } from '../root-id.ts';
 
 /**
- * Always the same for this installation, so that its next export clears what a crash left, and never that of another
- * one that exports to the same disk. It is not hidden, because it may take gigabytes.
+ * The name of the folder in which a copy is built. It is always the same for this installation, so that its next export
+ * clears what a crash left, and never that of another one that exports to the same disk. It is not hidden, because it
+ * may take gigabytes.
  */
 function draftName(context: MainContext): string {
   return `${APP_NAME}-incompleta-${sha256Hex(context.profile + lastRootId(context)).slice(0, 8)}.partial`;
@@ -33,10 +34,13 @@ type LeaveOut = (link: string) => void;
 
 const depthOf = (path: string) => path.split('/').length;
 
-/** A link near the top may stand for a whole project, while each project's packages have hundreds far below. */
+/**
+ * Sorts links by what their loss means: one near the top may stand for a whole project, while each project's packages
+ * have hundreds far below.
+ */
 const byWeight = (a: string, b: string) => depthOf(a) - depthOf(b) || (a < b ? -1 : 1);
 
-/** Always into a real folder. Without the id, the copy is never taken for the root that it was made from. */
+/** Copies the root's `.zuv` into a real folder, without the id: the copy must never pass for this root. */
 async function copyDataFolder(services: Services, root: string, target: string, leaveOut: LeaveOut): Promise<void> {
   const { fs } = services;
   const { data } = zuvPaths(root);
@@ -52,7 +56,7 @@ async function copyDataFolder(services: Services, root: string, target: string, 
   }
 }
 
-/** Answers the folder, inside the draft, that holds the flushed copy. */
+/** Builds the copy in the draft, and answers the folder inside it that holds the copy, flushed. */
 async function build(services: Services, draft: string, exported: ExportedState, leaveOut: LeaveOut): Promise<string> {
   const { fs } = services;
   const root = await fs.promises.realpath(exported.root);

@@ -19,7 +19,7 @@ const HEAD = 64 * KiB;
 
 type Exported = Pick<ExportedState, 'root' | 'at'>;
 
-/** Every start asks, and the state behind these two fields may be megabytes. */
+/** Reads the first two fields of an export copy's state. Every start asks, and what follows them may be megabytes. */
 function headOf(fs: FileSystem, root: string): Exported | undefined {
   const head = readHeadUtf8(fs, exportedStateFile(root), HEAD, { keepPartialLine: true });
   const [, path = '', at] = /^\{"root":("(?:[^"\\]|\\.)*"),"at":(\d+)/.exec(head) ?? [];

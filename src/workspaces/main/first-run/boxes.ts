@@ -73,7 +73,7 @@ export function failureBox(detail: string): Box {
   return { message: 'No se pudo preparar esa carpeta.', detail, buttons: [PICK_ANOTHER, QUIT] };
 }
 
-/** The label of the pressed button. Dismissing the box answers the last one. */
+/** Shows a box, and answers the label of the pressed button. Dismissing the box answers the last one. */
 export async function ask({ shell }: MainContext, box: Box): Promise<string | undefined> {
   const pressed = await shell.dialogs.message({
     title: APP_NAME,

@@ -1,5 +1,5 @@
-// Other programs may change the disk while a dialog is open, so every decision is checked again here. A commit that
-// fails leaves the profile as it was: it never becomes the next start's choice.
+// Makes a chosen folder the data root. Other programs may change the disk while a dialog is open, so every decision is
+// checked again here. A commit that fails leaves the profile as it was: it never becomes the next start's choice.
 import { basename, dirname } from 'node:path';
 import { attempt, codeOf, messageOf } from '../../../base/answer.ts';
 import { readFileBufStrict } from '../../../base/main/read.ts';
@@ -24,7 +24,7 @@ export interface Choice extends Destination {
 
 interface SavedFile {
   file: string;
-  /** Null when there was none. */
+  /** What the file held; null when there was none. */
   bytes: Buffer | null;
 }
 
@@ -38,7 +38,9 @@ function save(fs: FileSystem, file: string): SavedFile {
   }
 }
 
-/** Names the file when it could not be put back. One that never changed is not written: the disk may be full. */
+/**
+ * Puts a saved file back, and names it when that failed. One that never changed is not written: the disk may be full.
+ */
 function restore(fs: FileSystem, { file, bytes }: SavedFile): string[] {
   try {
     if (!bytes) fs.rmSync(file, { force: true });
@@ -55,7 +57,7 @@ function requireSameFolder(fs: FileSystem, { fin, estado, id, padre, requiredId 
   if (requiredId) requireUnchanged(idDe(fs, fin) === requiredId);
 }
 
-/** `assignZuvRoot` passes over its own failures. */
+/** Throws unless the chosen folder is the data root now: `assignZuvRoot` passes over its own failures. */
 function requireAdopted(context: MainContext, { fin, requiredId }: Choice, identity: string | undefined): void {
   const { fs } = context.services;
   const pointed = getZuvRoot(context);

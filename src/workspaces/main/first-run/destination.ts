@@ -9,7 +9,7 @@ import { DAMAGED_DATA, especial, isSamePlace, isVolume } from './places.ts';
 export interface Destination {
   /** The folder that will be the root. */
   fin: string;
-  /** To be created, an empty folder, or a data root that is adopted as it is. */
+  /** What it is now: still to be created, an empty folder, or a data root that is adopted as it is. */
   estado: 'nueva' | 'vacia' | 'raiz';
   /** The identity of `fin` when it was chosen, if it existed. */
   id?: string;

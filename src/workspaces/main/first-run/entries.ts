@@ -12,7 +12,7 @@ const DATA_FOLDERS = ['skills', 'attachments', 'prompts', 'paginas'];
 
 export const isRealFolder = (fs: FileSystem, path: string) => statusOf(fs, path)?.isDirectory() === true;
 
-/** Device and inode, links followed. */
+/** What tells a folder from any other: its device and inode, links followed. */
 export function identityOf(fs: FileSystem, path: string): string | undefined {
   const status = unlessAbsent(() => fs.statSync(path, { bigint: true }));
   return status && `${status.dev}:${status.ino}`;
@@ -23,7 +23,7 @@ export function withAncestors(path: string): string[] {
   return absolute === dirname(absolute) ? [absolute] : [absolute, ...withAncestors(dirname(absolute))];
 }
 
-/** Also sees a folder that is reached through another path, such as a firmlink. */
+/** Whether `child` lies at or inside `parent`, also when that is reached through another path, such as a firmlink. */
 export function dentroId(fs: FileSystem, child: string, parent: string): boolean {
   const wanted = identityOf(fs, parent);
   return wanted !== undefined && withAncestors(child).some((path) => identityOf(fs, path) === wanted);
@@ -34,7 +34,7 @@ function isMarker(fs: FileSystem, file: string): boolean {
   return status?.isFile() === true && status.size <= ID_CAP;
 }
 
-/** Empty unless the file is a small regular one that holds an acceptable id. */
+/** Reads a root's id. Empty unless the file is a small regular one that holds an acceptable id. */
 export function leeId(fs: FileSystem, file: string): string {
   const text = attempt(() => {
     if (!isMarker(fs, file)) return '';

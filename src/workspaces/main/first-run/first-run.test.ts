@@ -6,7 +6,7 @@ import { filesIn, put } from '../../../../test/files.ts';
 import { MAC_HOME as HOME, macContext, MAC_PROFILE as PROFILE } from '../../../../test/mac.ts';
 import { primeraVez } from './index.ts';
 
-/** By path: a file's text, "dir" for a folder, or "-> path" for a link. */
+/** What stands at each path: a file's text, "dir" for a folder, or "-> path" for a link. */
 type Disk = Record<string, string>;
 
 /** A picked folder (null cancels), a button's label, or something that happens while the next dialog is open. */

@@ -1,4 +1,4 @@
-// On the local platform there is no default folder: the user chooses one, or quits.
+// Asks for the data root on the local platform. There is no default folder there: the user chooses one, or quits.
 import { attempt, attemptAsync, messageOf } from '../../../base/answer.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import type { AdoptionPorts } from '../adopt.ts';

@@ -83,7 +83,7 @@ function namedFolders({ fs, folders }: Services): string[] {
   return lines.map(([, inHome, path = '']) => comparablePath(fs, join(inHome ? folders.home : '/', path)));
 }
 
-/** A folder that has other uses: the root goes into a new folder inside it. */
+/** Whether a folder has other uses: the root then goes into a new folder inside it. */
 export function especial(services: Services, folder: string): boolean {
   const { fs, folders } = services;
   const home = comparablePath(fs, folders.home);

@@ -20,7 +20,7 @@ export function requireAcceptable(context: MainContext, fin: string): void {
   if (refusal) throw new Error(refusal);
 }
 
-/** Never one that has appeared meanwhile. */
+/** Creates a folder, and throws when one has appeared there meanwhile. */
 function createFolder(fs: FileSystem, folder: string, undo: Undo): void {
   try {
     fs.mkdirSync(folder, PRIVATE_FOLDER);

@@ -1,4 +1,4 @@
-// Once a week, what regenerates itself in the profile folder is deleted. Nothing but the places listed here is touched.
+// Deletes once a week what regenerates itself in the profile folder. Nothing but the places listed here is touched.
 import { join } from 'node:path';
 import { attemptAsync } from '../../../base/answer.ts';
 import { DAY } from '../../../base/durations.ts';
@@ -19,9 +19,9 @@ export interface HygienePorts {
 export interface HygieneStamp {
   ultimoCicloAt: number;
   disparador: 'SEMANAL';
-  /** Bytes. */
+  /** The bytes that were freed. */
   liberado: number;
-  /** Entries walked and deleted. */
+  /** The number of entries walked and deleted. */
   ficheros: number;
 }
 
@@ -55,7 +55,10 @@ function postpone(context: MainContext, ports: HygienePorts): null {
   return null;
 }
 
-/** Null when the last pass is less than a week old, or when agents work: then it starts itself again later. */
+/**
+ * Deletes what is old enough in the profile. Null when the last pass is less than a week old, or when agents work: then
+ * it starts itself again later.
+ */
 export async function cicloDeHigiene(context: MainContext, ports: HygienePorts): Promise<HygieneStamp | null> {
   const { fs, clock } = context.services;
   const now = clock.now();

@@ -1,4 +1,4 @@
-// No link is followed or deleted here, and no failure stops a pass: the entry waits for a later one.
+// Deletes what is old in a folder, but no link. What fails does not stop a pass, and waits for a later one.
 import { join } from 'node:path';
 import { attempt, attemptAsync } from '../../../base/answer.ts';
 import type { FileSystem } from '../../../base/main/services.ts';
@@ -10,9 +10,9 @@ export const HIGIENE_TOPE_FICHEROS = 40_000;
 export interface Pass {
   fs: FileSystem;
   agentsBusy(): boolean;
-  /** Entries walked and deleted, counted together. */
+  /** The number of entries walked and deleted, counted together. */
   walked: number;
-  /** An agent started meanwhile, and nothing more is deleted. */
+  /** Whether an agent has started meanwhile. Then nothing more is deleted. */
   interrupted: boolean;
 }
 
@@ -24,7 +24,7 @@ function step(pass: Pass): boolean {
   return !isOver(pass);
 }
 
-/** The pass lets the main loop run, so this is asked right before every deletion. */
+/** Whether no agent has started. The pass lets the main loop run, so this is asked right before every deletion. */
 function mayDelete(pass: Pass): boolean {
   pass.interrupted ||= pass.agentsBusy();
   return !pass.interrupted;
@@ -55,7 +55,7 @@ async function tamanoDe(folder: string, pass: Pass): Promise<number> {
   return bytes;
 }
 
-/** It leaves its name at once, so that an agent that starts during the deletion never finds half a cache. */
+/** Deletes a folder, which first gets another name: an agent that starts meanwhile must not find half a cache. */
 async function removeFolder(fs: FileSystem, folder: string): Promise<void> {
   const aside = `${folder}.borrando`;
   const moved = attempt(() => {
@@ -65,7 +65,10 @@ async function removeFolder(fs: FileSystem, folder: string): Promise<void> {
   await removeTreeAsync(fs, moved ?? folder);
 }
 
-/** The bytes freed. A folder is judged by its own date, whatever it holds. */
+/**
+ * Deletes an entry that is older than `limit`, and answers the bytes freed. A folder is judged by its own date,
+ * whatever it holds.
+ */
 async function borraSiViejo(entry: string, limit: number, pass: Pass): Promise<number> {
   if (isOver(pass)) return 0;
   const status = await tryStatus(pass.fs, entry);

@@ -5,8 +5,8 @@ import type { Services } from '../../../base/main/services.ts';
 import { MiB } from '../../../base/sizes.ts';
 
 /**
- * The folders, by their real paths, of which the user has said in `claude`'s own dialog that he trusts them. The program
- * lets its yes count for all folders inside, too; what was cloned there since deserves a question of its own.
+ * Tells of which folders, by their real paths, the user has said in `claude`'s own dialog that he trusts them. The
+ * program lets its yes count for all folders inside, too; what was cloned there since deserves a question of its own.
  */
 export function acceptedInClaude({ fs, env, folders }: Services): (realFolder: string) => boolean {
   const file = join(env.CLAUDE_CONFIG_DIR || folders.home, '.claude.json');

@@ -1,4 +1,4 @@
-// `claude` takes up more than what lies in its own folder.
+// The folders whose settings reach another one: `claude` takes up more than what lies in its own folder.
 import { dirname, join, resolve } from 'node:path';
 import { attempt } from '../../../base/answer.ts';
 import { readHeadUtf8 } from '../../../base/main/read.ts';
@@ -9,7 +9,10 @@ import { dataRoot } from '../root.ts';
 
 const NOTE_CAP = 8 * KiB;
 
-/** Of a git worktree, the one that holds the repository: its local settings and its commands count here, too. */
+/**
+ * The worktree that holds the repository of this one: its local settings and its commands count here, too. None for a
+ * folder that is no such worktree.
+ */
 function mainWorktree(fs: FileSystem, folder: string): string[] {
   const [, place] = /^gitdir: (.+)/.exec(readHeadUtf8(fs, join(folder, '.git'), NOTE_CAP)) ?? [];
   const admin = place && resolve(folder, place);

@@ -11,7 +11,7 @@ import { zuvPaths } from '../root.ts';
 
 const SETTINGS = ['settings.json', 'settings.local.json'];
 
-/** These start nothing. Any other setting may, also one that is not known yet. */
+/** The settings that start nothing. Any other may, also one that is not known yet. */
 const HARMLESS = new Set([
   '$schema',
   'alwaysThinkingEnabled',
@@ -61,8 +61,9 @@ const serversOf = ({ mcpServers }: Fields) =>
   Object.entries(recordOf(mcpServers)).map(([name, server]) => lineOf(recordOf(server)) || name);
 
 /**
- * Agents and slash commands are texts for the model, but their heads may name hooks and servers of their own, under keys
- * that YAML can write in many ways, and a command's text may hold others that run before the model reads it.
+ * Whether an agent's or a slash command's text starts something. They are texts for the model, but their heads may name
+ * hooks and servers of their own, under keys that YAML can write in many ways, and a command's text may hold others
+ * that run before the model reads it.
  */
 function startsSomething(text: string): boolean {
   const [head = ''] = text.startsWith('---') ? text.split(/\n---\s*(?:\n|$)/) : [];

@@ -15,20 +15,22 @@ import { acceptedInClaude } from './accepted.ts';
 export const ROOT = '';
 
 interface Decisions {
-  /** By workspace. Those of deleted ones stay: a Ctrl+Z or another computer may bring them back. */
+  /**
+   * The user's word on each workspace. Those on deleted ones stay: a Ctrl+Z or another computer may bring them back.
+   */
   may: Record<string, boolean>;
-  /** Where each was when the page last told of it. Without those that are gone: they refuse nothing any more. */
+  /** Where each workspace was when the page last told of it, without those that are gone: they refuse nothing more. */
   folders: Record<string, string>;
-  /** Whatever is there at the first meeting is the user's own. */
+  /** Whether what is there at the first meeting is the user's own. */
   isOwn?: boolean;
 }
 
 type Roots = Record<string, Decisions>;
 
-/** Among the ids of roots, none of which is a blank: some notes were lost, so a root without any may be a stranger's. */
+/** Stands among the ids of roots when some notes were lost: a root without any may then be a stranger's. */
 const SOME_LOST = ' ';
 
-/** The ids are a stranger's, who may call a workspace "constructor". */
+/** A record by id that inherits nothing: the ids are a stranger's, who may call a workspace "constructor". */
 const byId = <Value>(entries: [string, Value][]): Record<string, Value> =>
   Object.assign(Object.create(null), Object.fromEntries(entries));
 
@@ -61,8 +63,9 @@ function writeRoots({ services: { fs }, profile }: Pick<MainContext, 'services' 
 }
 
 /**
- * Before the profile points at a root, by its id: whatever it has pointed at is the user's own, unless it is noted here. The
- * first word counts. False when the profile must not point at it, because nothing would tell that it is a stranger's.
+ * Notes a root by its id before the profile points at it: whatever it has pointed at is the user's own, unless it is
+ * noted here. The first word counts. False when the profile must not point at it, because nothing would tell that it is
+ * a stranger's.
  */
 export function noteRoot(context: MainContext, id: string, isOwn: boolean): boolean {
   const roots = readRoots(context);
@@ -76,10 +79,13 @@ export function noteRoot(context: MainContext, id: string, isOwn: boolean): bool
 }
 
 export interface Known extends KnownFolders {
-  /** Answers those that nobody has decided about. `knownBefore`: ids, at the first meeting after an update. */
+  /**
+   * Takes in the list of workspaces, and answers those that nobody has decided about. `knownBefore`: ids, at the first
+   * meeting after an update.
+   */
   meet(workspaces: readonly MetWorkspace[], knownBefore?: readonly unknown[]): MetWorkspace[];
   isRefused(id: string): boolean;
-  /** Throws when the profile did not take it: then it counts for this run alone. */
+  /** Notes the user's word. Throws when the profile did not take it: then it counts for this run alone. */
   decide(ids: readonly string[], may: boolean): void;
 }
 
@@ -100,7 +106,7 @@ export function createKnown(context: Pick<MainContext, 'services' | 'profile'>):
     return loaded.known;
   }
 
-  /** What a full disk has refused goes with the next change, or the next meeting. */
+  /** Writes the decisions if they have changed, or if a full disk has refused them before. */
   function save(): void {
     const text = loaded && JSON.stringify(loaded.known);
     if (!loaded || !text || text === loaded.onDisk) return;
@@ -119,7 +125,10 @@ export function createKnown(context: Pick<MainContext, 'services' | 'profile'>):
     return place ?? withoutTrailingSlashes(folder);
   }
 
-  /** Off the main loop, and one at a time: a drive that does not answer must not hold up all other reading. */
+  /**
+   * Finds where the workspaces really lie, off the main loop and one at a time: a drive that does not answer must not
+   * hold up all other reading.
+   */
   async function findPlaces(folders: string[]): Promise<void> {
     realPlaces.clear();
     for (const folder of folders) {

@@ -15,9 +15,9 @@ export { createKnown, decisionsFile, type Known, noteRoot } from './decisions.ts
 export interface KnownPorts {
   /** The skills that would leave the folder for everybody's. */
   movableSkills(folder: string): Promise<string[]>;
-  /** Those that the application has not put there itself. */
+  /** Those of the named skills that the application has not put there itself. */
   foreignSkills(folder: string, names: string[]): Promise<string[]>;
-  /** The user has let in a data root that was new here. */
+  /** Called once the user has let in a data root that was new here. */
   welcomeRoot(): void;
 }
 

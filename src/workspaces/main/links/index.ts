@@ -13,7 +13,9 @@ export { cleanupBrokenProjectLinks } from './cleanup.ts';
 export { encodeProj } from './names.ts';
 export { ensureSymlink } from './symlink.ts';
 
-/** Two linkings at once would copy into the same draft, or take away each other's source. */
+/**
+ * The queue of each context's linkings. Two at once would copy into the same draft, or take away each other's source.
+ */
 const queues = new WeakMap<MainContext, InTurn>();
 
 async function linkInTurn(context: MainContext, work: (root: string) => Promise<void>): Promise<void> {

@@ -9,7 +9,7 @@ import { useRoot } from '../../../../test/profile.ts';
 import { createWorld, type World } from '../../../../test/world.ts';
 import { cleanupBrokenProjectLinks, encodeProj, linkProjectDir, registerProjectLinks } from './index.ts';
 
-/** Without what keeps transcripts out of commits, which has tests of its own. */
+/** The files below a folder, without what keeps transcripts out of commits, which has tests of its own. */
 const treeOf = (folder: string): Files =>
   Object.fromEntries(Object.entries(wholeTreeOf(folder)).filter(([name]) => !name.endsWith('.gitignore')));
 

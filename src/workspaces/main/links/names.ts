@@ -12,7 +12,7 @@ const LONGEST_ENTRY = 255;
 
 const plainName = (cwd: string) => cwd.replace(/[^A-Za-z0-9]/g, '-');
 
-/** What older versions took for the CLI's name, and linked. */
+/** The entry's name as older versions took it for the CLI's, and linked it. */
 const formerName = (cwd: string) => cwd.replace(/[/ .]/g, '-');
 
 function hashOf(cwd: string): string {
@@ -34,6 +34,6 @@ export function projectNames(cwd: string): string[] {
   return [...new Set([...(couldExist ? [former] : []), encodeProj(cwd)])];
 }
 
-/** False only when no folder below that one can have an entry of that name. */
+/** Whether a folder below that one may have an entry of that name. */
 export const mayLeadTo = (folder: string, name: string) =>
   [plainName(folder), formerName(folder)].some((start) => name.startsWith(`${start}-`.slice(0, LONGEST_PLAIN)));

@@ -59,7 +59,7 @@ test("what a stranger's agents remember is not taken for the user's own, what hi
   }
 });
 
-/** With no settings of whoever runs this, who may be git itself. */
+/** Runs git, with no settings of whoever runs this, who may be git itself. */
 function git(folder: string, ...args: string[]): string[] {
   const env = { PATH: process.env.PATH, HOME: folder, GIT_CONFIG_NOSYSTEM: '1' };
   return execFileSync('git', args, { cwd: folder, encoding: 'utf8', env }).split('\n').filter(Boolean);

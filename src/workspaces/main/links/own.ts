@@ -13,8 +13,8 @@ import { mustStay } from './symlink.ts';
 type Judge = Pick<MainContext, 'services' | 'known'>;
 
 /**
- * Whether a path of a workspace, be it there already or not, really lies in it, or where the user has linked its `.zuv`,
- * as to another drive. Of the data root, which the user has chosen himself, all stores lie there.
+ * Whether a path of a workspace, be it there already or not, really lies in it, or where the user has linked its
+ * `.zuv`, as to another drive. In the data root, which the user has chosen himself, that holds for all stores.
  */
 export function isOwn({ services: { fs }, known }: Judge, folder: string, path: string): boolean {
   if (leadsInto(fs, path, folder)) return true;
@@ -26,7 +26,7 @@ export function isOwn({ services: { fs }, known }: Judge, folder: string, path: 
 export const memoryOf = (folder: string, isRoot = folder === dataRoot.zuvRootPath) =>
   isRoot ? join(zuvPaths(folder).data, 'agent') : zuvPaths(folder).data;
 
-/** Where links would take them instead. Claude looks for some under names that anyone can guess. */
+/** Where links would take Claude's memory and transcripts instead, also links under names that anyone can guess. */
 export async function placesOutside(fs: FileSystem, folder: string, memory = memoryOf(folder)): Promise<string[]> {
   // Out there may be everything.
   if (!leadsInto(fs, memory, folder)) return [realPathOf(fs, memory)];
@@ -59,7 +59,7 @@ export function instructionsOutside(services: Services, folder: string): string[
   return [...new Set(outside.map((file) => realPathOf(fs, file)))];
 }
 
-/** Whether an agent may take them up: a key among them would go to its provider. */
+/** Whether an agent may take up a project's instructions: a key among them would go to its provider. */
 export const mayReadInstructions = ({ services, known }: Judge, folder: string): boolean =>
   known.isKnown(folder) || instructionsOutside(services, folder).length === 0;
 

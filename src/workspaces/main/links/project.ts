@@ -15,7 +15,10 @@ import { encodeProj, projectNames, projectsFolder } from './names.ts';
 import { mayHoldMemory, memoryOf } from './own.ts';
 import { carryLinks, mustStay, putLink } from './symlink.ts';
 
-/** Anchored: all that lies in a shared folder is shared, and a search in the memory itself goes on to find it. */
+/**
+ * The rules for git. They are anchored: all that lies in a shared folder is shared, and a search in the memory itself
+ * goes on to find it.
+ */
 const SHARED = `# Telvano: lo que guardan aquí los agentes puede contener contraseñas. Solo esto se comparte.
 /*
 !/loops.json
@@ -33,7 +36,10 @@ function keepOutOfCommits(fs: FileSystem, folder: string): void {
   if (!statusOf(fs, rules) && !isDataRoot(fs, dirname(folder))) writeFileWhole(fs, rules, SHARED);
 }
 
-/** The target's name holds a whole, flushed copy or nothing. Transcripts run to gigabytes, so this one waits. */
+/**
+ * Copies an entry, so that the target's name holds a whole, flushed copy or nothing. Transcripts run to gigabytes, so
+ * this one waits.
+ */
 async function copyWhole(
   services: Services,
   source: string,
@@ -54,7 +60,10 @@ async function copyWhole(
   await flushFolderAsync(services, dirname(target));
 }
 
-/** The draft of the whole folder lies in the workspace itself, where an agent may commit before it is complete. */
+/**
+ * Copies a whole folder into the workspace. Its draft lies there too, and has rules for git from the start: an agent
+ * may commit before the copy is complete.
+ */
 async function copyFolder(services: Services, source: string, target: string): Promise<void> {
   const { fs } = services;
   const shelter = `${target}.partial`;
@@ -72,7 +81,7 @@ async function copyLacking(services: Services, source: string, target: string): 
   for (const { from, to } of carryLinks(services.fs, source, target)) await copyWhole(services, from, to);
 }
 
-/** False when an agent wrote to the source during the copy. */
+/** Whether the copy holds all of the source. False when an agent wrote to that during the copy. */
 async function isCopied(fs: FileSystem, source: string, copy: string): Promise<boolean> {
   const [original, copied] = await Promise.all([fs.promises.lstat(source), fs.promises.lstat(copy)]);
   if (!original.isDirectory()) return original.size === copied.size && original.mtimeMs <= copied.ctimeMs;
@@ -82,7 +91,7 @@ async function isCopied(fs: FileSystem, source: string, copy: string): Promise<b
   return true;
 }
 
-/** False across devices. A rename takes no time, and takes along the files that an agent is writing. */
+/** Moves a folder by renaming it, at once and with the files that an agent is writing. False across devices. */
 function tryRename(services: Services, source: string, target: string): boolean {
   try {
     services.fs.renameSync(source, target);
@@ -120,14 +129,20 @@ async function replaceLink(services: Services, root: string, place: string, targ
   putLink(services, place, target);
 }
 
-/** Never makes the folders above it: the workspace may have been purged or renamed meanwhile. */
+/**
+ * Makes sure that a folder is there, and passed over by git. It never makes the folders above it: the workspace may
+ * have been purged or renamed meanwhile.
+ */
 function requireFolder(fs: FileSystem, folder: string): void {
   if (!statusOf(fs, folder)) fs.mkdirSync(folder);
   if (!fs.statSync(folder).isDirectory()) throw new Error(`${folder} is not a folder`);
   keepOutOfCommits(fs, folder);
 }
 
-/** "my app" and "my-app" share a project's name, so a folder that was renamed can find its own link leading nowhere. */
+/**
+ * Whether a link leads nowhere because its folder was renamed. "my app" and "my-app" share a project's name, so such a
+ * folder can find its own link.
+ */
 function isLeftBehind(fs: FileSystem, link: string): boolean {
   return !existingRealPath(fs, link) && encodeProj(dirname(fs.readlinkSync(link))) === basename(link);
 }
@@ -145,7 +160,10 @@ async function linkPlace(services: Services, root: string, place: string, target
   putLink(services, place, target);
 }
 
-/** The CLI never came that way. Only what lies in the old tree, which is about to go, must be brought over. */
+/**
+ * Removes a link under a name of older versions, by which the CLI never came. What lies in the old tree, which is about
+ * to go, is brought over first.
+ */
 async function dropFormerLink(services: Services, root: string, link: string, target: string): Promise<void> {
   const { fs } = services;
   const source = statusOf(fs, link)?.isSymbolicLink() && existingRealPath(fs, link);
@@ -155,12 +173,15 @@ async function dropFormerLink(services: Services, root: string, link: string, ta
   fs.unlinkSync(link);
 }
 
-/** Claude then keeps them in the user's home, as it does without this application. */
+/** Removes our link: Claude then keeps memory and transcripts in the user's home, as without this application. */
 function leaveAtHome(fs: FileSystem, place: string, target: string): void {
   if (statusOf(fs, place)?.isSymbolicLink() && mustStay(fs, place, target)) fs.unlinkSync(place);
 }
 
-/** Rejects at the first failure, with every transcript still in the place, in the target or set aside. */
+/**
+ * Links the project of a working folder. Rejects at the first failure, with every transcript still in the place, in the
+ * target or set aside.
+ */
 export async function linkProject(context: MainContext, root: string, cwd: string, manager: boolean): Promise<void> {
   const { services } = context;
   const { fs, folders } = services;

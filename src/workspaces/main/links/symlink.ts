@@ -7,7 +7,7 @@ import { isAtOrBelow } from '../../../base/paths.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import { SET_ASIDE } from './names.ts';
 
-/** Answers the new path. */
+/** Renames what stands at a path, and answers its new path. */
 function setAside({ fs, clock }: Services, path: string): string {
   let time = clock.now();
   while (statusOf(fs, `${path}${SET_ASIDE}${time}`)) time++;
@@ -16,7 +16,7 @@ function setAside({ fs, clock }: Services, path: string): string {
   return aside;
 }
 
-/** True when the place leads to the target already, or holds it: then moving the place would take the target along. */
+/** Whether the place leads to the target already, or holds it: then moving the place would take the target along. */
 export function mustStay(fs: FileSystem, place: string, target: string): boolean {
   const realPlace = existingRealPath(fs, place);
   const realTarget = existingRealPath(fs, target);

@@ -8,7 +8,7 @@ import { moveStage } from './move.ts';
 import type { Purger } from './purger.ts';
 import { confirmMoved, deleteOwned, wsMovidaReal, wsPapelera } from './trash.ts';
 
-/** A folder that is still wholly in place is a workspace like any other again. */
+/** Opens a folder that is still wholly in place: it is a workspace like any other again. */
 function reopenIfUntouched(purger: Purger, folder: string): boolean {
   const { journals } = purger;
   if (wsMovidaReal(purger, folder) || journals.records().get(folder)?.enSitio) return false;
@@ -17,7 +17,10 @@ function reopenIfUntouched(purger: Purger, folder: string): boolean {
   return true;
 }
 
-/** A file that cannot be deleted keeps the record for another try, but not the path closed. */
+/**
+ * Empties the trash of a purge, and opens its path again. A file that cannot be deleted keeps the record for another
+ * try, but not the path closed.
+ */
 async function emptyAndRelease(purger: Purger, folder: string): Promise<void> {
   try {
     await deleteOwned(purger, folder);
@@ -27,11 +30,11 @@ async function emptyAndRelease(purger: Purger, folder: string): Promise<void> {
   purger.journals.put(folder, purgeRecordOf({ completar: true, movida: true }));
 }
 
-/** Its files are gone for good. The record stays until its workspace and its chats are gone too. */
+/** Whether a purge has deleted its files for good. The record stays until its workspace and its chats are gone too. */
 export const hasNoFilesLeft = ({ completar, movida, destinos }: PurgeRecord) =>
   completar === true && movida && destinos.length === 0;
 
-/** Only its trash entries are left of a purge whose path was opened again. */
+/** Whether only trash entries are left of a purge, whose path was opened again. */
 const isReleased = (purger: Purger, folder: string) =>
   !purger.journals.isClosed(folder) && confirmMoved(purger, folder);
 
@@ -53,10 +56,7 @@ export async function purgeCompletely(purger: Purger, folder: string): Promise<v
   await emptyAndRelease(purger, folder);
 }
 
-/**
- * Goes on with a purge after a restart. A deletion that had not begun is not begun now: the user may be at work in that
- * folder again.
- */
+/** Goes on with a purge after a restart, unless it had not begun: the user may be at work in that folder again. */
 export async function resumePurge(purger: Purger, folder: string): Promise<void> {
   wsPapelera(purger);
   if (reopenIfUntouched(purger, folder)) return;

@@ -6,7 +6,7 @@ import { statusOf } from '../../../base/main/status.ts';
 import { removeTreeAsync } from '../../../base/main/tree.ts';
 import { orRefuse, PurgeRefusal, withCode } from './failure.ts';
 
-/** Deletes a path for good, or refuses with the reason. Of a link, only the link goes. */
+/** Deletes a path for good, or refuses with the reason. Where it is a link, only the link goes. */
 export async function wsBorraDeVerdad({ fs, spawn, env }: Services, path: string): Promise<void> {
   const name = basename(path);
   const look = () => orRefuse(`no se pudo comprobar ${name}`, () => statusOf(fs, path));

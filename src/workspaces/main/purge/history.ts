@@ -21,10 +21,10 @@ const LINES_AT_ONCE = 1000;
 const TRIES = 5;
 const PERMISSIONS = 0o7777;
 
-/** One character for each byte, so that the lines that stay are the same bytes whatever they hold. */
+/** The encoding with one character for each byte, so that the lines that stay are the same bytes whatever they hold. */
 const BYTES = 'latin1';
 
-/** Undefined when no line goes. */
+/** The history without the lines of purged projects; undefined when no line goes. */
 async function without(history: Buffer, isPurged: (project: string) => boolean): Promise<Buffer | undefined> {
   const lines = history.toString(BYTES).split('\n');
   const verdicts = new Map<string, boolean>();
@@ -41,7 +41,7 @@ async function without(history: Buffer, isPurged: (project: string) => boolean):
 
 const isUnchanged = (a: Stats, b: Stats) => a.ino === b.ino && a.size === b.size && a.mtimeMs === b.mtimeMs;
 
-/** False, with the file as it was, when the CLI wrote to it meanwhile. */
+/** Takes those lines out of the file. False, with the file as it was, when the CLI wrote to it meanwhile. */
 async function rewrite(services: Services, file: string, isPurged: (project: string) => boolean): Promise<boolean> {
   const { fs } = services;
   const before = fs.statSync(file);

@@ -20,13 +20,16 @@ import { deleteOwned, sweepTrash, wsMovidaReal } from './trash.ts';
 export interface WorkspacePurge {
   register(): void;
   /**
-   * For start-up, before the page reads anything: finishes its deletions that were cut short, with the workspaces and
-   * their chats, or opens their folders again. Never rejects.
+   * Finishes the page's deletions that were cut short, with the workspaces and their chats, or opens their folders
+   * again. It belongs to the start, before the page reads anything, and never rejects.
    */
   finishInterrupted(): Promise<void>;
   /** Deletes the trash entries that no purge owns. Never rejects. */
   wsPapeleraBarre(): Promise<void>;
-  /** Whether no turn may run there. Throws when the list of closed folders is broken, which counts as closed. */
+  /**
+   * Whether a folder is closed, so that no turn may run there. Throws when the list of closed folders is broken, which
+   * counts as closed.
+   */
   wsPurgadaContiene(cwd: string): boolean;
 }
 
@@ -36,7 +39,7 @@ type Stage = 'move' | 'release' | 'empty' | 'resume';
 
 const MESSAGE_CAP = 200;
 
-/** The stage that a request for another one lets settle first, on the same folder. */
+/** The stages that a request for this one lets settle first, on the same folder. */
 const WAITS_FOR: Record<Stage, Stage[]> = {
   resume: ['move'],
   move: ['resume'],
@@ -133,7 +136,7 @@ export function createWorkspacePurge(
     dropIfDone(folder);
   }
 
-  /** And nobody has made a new one there, whose workspace and chats would be its own. */
+  /** Whether the folder has left its place, and no new one stands there, with a workspace and chats of its own. */
   const isGone = (purger: Purger, folder: string) => wsMovidaReal(purger, folder) && !statusOf(services.fs, folder);
 
   function dropIfDone(folder: string): void {

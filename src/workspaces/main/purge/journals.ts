@@ -13,11 +13,11 @@ export interface PurgeRecord {
   destinos: string[];
   /** The Claude Code sessions found in its transcripts. */
   sids: string[];
-  /** The folder has left its place: what lies at its path now is somebody else's. */
+  /** Whether the folder has left its place: what lies at its path now is somebody else's. */
   movida: boolean;
-  /** The folder is being deleted where it is, because the trash lies on another device. */
+  /** Whether the folder is being deleted where it is, because the trash lies on another device. */
   enSitio?: true;
-  /** Nobody will ask for the release and the emptying, so the main process sees to them, also after a restart. */
+  /** Whether the main process releases and empties it, also after a restart, because nobody will ask for that. */
   completar?: true;
 }
 
@@ -28,7 +28,7 @@ const JOURNAL_CAP = 64 * MiB;
 export const textsOf = (list: unknown): string[] =>
   Array.isArray(list) ? list.filter((entry) => typeof entry === 'string' && entry !== '') : [];
 
-/** With its keys in their stored order. */
+/** A record of these fields, with its keys in their stored order. */
 export function purgeRecordOf(fields: Partial<Record<keyof PurgeRecord, unknown>> = {}): PurgeRecord {
   return {
     cwds: textsOf(fields.cwds),
@@ -50,7 +50,7 @@ function recordsFrom(stored: unknown): Map<string, PurgeRecord> | undefined {
   return records;
 }
 
-/** A broken file throws at every use and is never written over. The memory changes only once the file has. */
+/** A file of the journal. A broken one throws at every use and stays. The memory changes only once the file has. */
 function wsJournal<T>(fs: FileSystem, file: string, empty: T, from: (stored: unknown) => T | undefined) {
   let held: T | undefined;
   return {
@@ -94,7 +94,7 @@ export function createJournals({ services: { fs }, profile }: MainContext) {
       if (isClosed(folder)) writeClosed(closedList.read().filter((other) => other !== folder));
     },
     records: (): ReadonlyMap<string, Readonly<PurgeRecord>> => registry.read(),
-    /** Keeps a copy, and writes nothing when that equals the stored record. */
+    /** Stores a copy of a record, and writes nothing when it equals the stored one. */
     put(folder: string, record: PurgeRecord): void {
       const copy = purgeRecordOf(record);
       if (JSON.stringify(copy) === JSON.stringify(registry.read().get(folder))) return;

@@ -59,7 +59,10 @@ async function moveFolder(move: Move, cwds: string[]): Promise<void> {
   record.movida = true;
 }
 
-/** `options` is null for the page, which names no other workspaces: then the disk tells what others use. */
+/**
+ * Moves the folder and its transcripts into the trash, and deletes what else the CLI keeps of them. `options` is null
+ * for the page, which names no other workspaces: then the disk tells what others use.
+ */
 export async function moveStage(purger: Purger, folder: string, options: PurgeOptions | null): Promise<void> {
   const { services, journals } = purger;
   wsPapelera(purger);

@@ -33,7 +33,7 @@ const ownNames = ({ record }: Move) => [...new Set(record.cwds.flatMap(projectNa
 
 const isSetAside = (name: string, names: string[]) => names.some((own) => name.startsWith(own + SET_ASIDE));
 
-/** Those that exist, or cannot be examined, and what gave way to a link. */
+/** The folder's entries among the projects: those that exist, or cannot be examined, and what gave way to a link. */
 function projectEntries(move: Move): string[] {
   const { fs, folders } = move.services;
   const projects = projectsFolder(folders.home);
@@ -126,7 +126,10 @@ export async function trashTranscripts(move: Move, realProjects: string): Promis
   }
 }
 
-/** A copy of a workspace holds the original's transcripts too, and those sessions live on in the original. */
+/**
+ * The sessions of all other folders. A copy of a workspace holds the original's transcripts too, and those sessions
+ * live on in the original.
+ */
 async function sessionsOfOthers(move: Move): Promise<Set<string>> {
   const { fs, folders } = move.services;
   const list = async (folder: string) => (await attemptAsync(() => fs.promises.readdir(folder))) ?? [];
@@ -140,7 +143,7 @@ async function sessionsOfOthers(move: Move): Promise<Set<string>> {
   return sids;
 }
 
-/** What the CLI keeps of each session beside its transcript. */
+/** Deletes what the CLI keeps of each session beside its transcript. */
 export async function deleteSessionState(move: Move): Promise<void> {
   const { services, record } = move;
   if (record.sids.length === 0) return;

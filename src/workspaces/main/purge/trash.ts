@@ -21,14 +21,14 @@ function isPlainFolder(fs: FileSystem, folder: string): boolean {
   return attempt(() => fs.lstatSync(folder).isDirectory() && fs.realpathSync(folder) === folder) === true;
 }
 
-/** The trash, made when it is missing. Throws when there is a link on its path. */
+/** The path of the trash, which is made when it is missing. Throws when there is a link on its path. */
 export function wsPapelera({ services: { fs }, root }: Purger): string {
   const trash = trashOf(root);
   if (isPlainFolder(fs, dirname(trash)) && isPlainFolder(fs, trash)) return trash;
   throw new Error('la papelera de espacios no es una carpeta normal');
 }
 
-/** False, with nothing done, when the trash lies on another device. */
+/** Moves a path into the trash. False, with nothing done, when that lies on another device. */
 export function renameIntoTrash({ services, root }: Purger, path: string, name: string): boolean {
   const trash = trashOf(root);
   try {
@@ -58,7 +58,7 @@ export function wsMovidaReal(purger: Purger, folder: string): boolean {
   return record.enSitio === true && !statusOf(purger.services.fs, folder);
 }
 
-/** As `wsMovidaReal`, and writes it down: the proof goes when the trash is emptied or the path is used again. */
+/** Answers what `wsMovidaReal` does, and notes it: the proof goes with the trash, or once the path is used again. */
 export function confirmMoved(purger: Purger, folder: string): boolean {
   const record = purger.journals.records().get(folder);
   if (!record || !wsMovidaReal(purger, folder)) return false;

@@ -1,4 +1,5 @@
-// An answer speaks of a folder, never of "the workspace in view": by the time it comes, that may be another.
+// Asks where the folders of workspaces are. An answer speaks of a folder, never of "the workspace in view": by the time
+// it comes, that may be another.
 import { attemptAsync } from '../../../base/answer.ts';
 import { renameFolder, workspacesOn } from '../../folder-moves.ts';
 import { outside } from '../outside.ts';
@@ -8,7 +9,7 @@ import { bringChatsAlong, saveMovedFolders } from './moved.ts';
 
 let questions = 0;
 
-/** By folder: the number of the latest question that was answered. */
+/** The number of the latest question about each folder that was answered. */
 const answered = new Map<string, number>();
 
 function note(folder: string, question: number, missing: boolean): void {
@@ -18,7 +19,10 @@ function note(folder: string, question: number, missing: boolean): void {
   else missingFolders.delete(folder);
 }
 
-/** A rename is told once, so it is followed however late it comes. Never onto a workspace: their chats would mix. */
+/**
+ * Takes the workspaces along to a folder's new name. A rename is told once, so it is followed however late it comes.
+ * Never onto a workspace: their chats would mix.
+ */
 function followRename(from: string, to: string): boolean {
   const { WORKSPACES } = workspaceState;
   if (workspacesOn(WORKSPACES, to).length > 0) return false;
@@ -28,7 +32,7 @@ function followRename(from: string, to: string): boolean {
   return true;
 }
 
-/** Where the folder is: at its path, or at a new one that its workspaces were given. Nothing when it is missing. */
+/** Finds out where the folder is: at its path, or at a new one, to which its workspaces go. Nothing when missing. */
 export async function checkFolder(folder: string): Promise<string | undefined> {
   const question = ++questions;
   const answer = await attemptAsync(() => outside.api.wsResolve(folder));

@@ -20,7 +20,9 @@ export const FOLDER_TAKEN = 'Esa carpeta ya es un espacio de trabajo.';
 const MUST_BE_INSIDE_ROOT = 'Los espacios de trabajo deben estar dentro de la carpeta raíz de datos.';
 const HAS_ITS_WORKSPACE = 'Esa carpeta ya tenía su espacio de trabajo: es este.';
 
-/** Asked in the data root, which is no workspace's folder itself. */
+/**
+ * The question for a new workspace's folder. The picker opens in the data root, which is no workspace's folder itself.
+ */
 export const FOR_NEW_WORKSPACE: FolderQuestion = {
   title: 'Carpeta del nuevo espacio de trabajo',
   newFolder: 'Nuevo espacio',
@@ -51,7 +53,7 @@ export function addWorkspace({ path, name }: PickedFolder): Workspace {
   return workspace;
 }
 
-/** That of the folder, if there is one: two on one folder would share their chats, and neither could be purged. */
+/** The workspace of the folder, made if there is none: two on one folder would share chats, and never be purged. */
 export const workspaceFor = (folder: PickedFolder): Workspace =>
   workspacesOn(workspaceState.WORKSPACES, folder.path)[0] ?? addWorkspace(folder);
 

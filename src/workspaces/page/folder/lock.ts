@@ -4,7 +4,10 @@ import { areChatsInFront, chatState, focusPanel } from '../../../conversations/p
 import { $, fillPlaceholder, setShown, t } from '../../../ui/page/index.ts';
 import { activeWs, workspaceState } from '../state.ts';
 
-/** By the latest answer about each. So a workspace is locked, or free, from the moment it comes into view. */
+/**
+ * The folders that are missing, by the latest answer about each. So a workspace is locked, or free, from the moment it
+ * comes into view.
+ */
 export const missingFolders = new Set<string>();
 
 const withTheRoot = (name: string) =>
@@ -16,7 +19,7 @@ let panelsWatch: MutationObserver | undefined;
 
 const workingPanels = () => chatState.panels.filter(({ busy }) => busy);
 
-/** The panels' own stop buttons are out of reach under the lock. */
+/** Shows a button that stops the agents at work: the panels' own are out of reach under the lock. */
 function offerStop(): void {
   const button = $('wsLockStop');
   const { length } = workingPanels();
@@ -68,7 +71,7 @@ export function refreshWsLock(): void {
   if (switched || focused === document.body || focused?.closest('.chat-stage')) handFocusOver(locked);
 }
 
-/** The folders of the workspaces went, or came back, with the data root: there is none to locate. */
+/** Notes that the folders of the workspaces went, or came back, with the data root: there is none to locate. */
 export function noteRootAway(away: boolean): void {
   rootIsAway = away;
   refreshWsLock();

@@ -21,7 +21,7 @@ export function linkWorkspaceFolders(folders = workspaceFolders()): void {
   void attemptAsync(() => outside.api.linkProjects(folders));
 }
 
-/** False while stored chats may still name a former folder. */
+/** Gives the chats of moved workspaces their new folder. False while stored ones may still name a former one. */
 export async function bringChatsAlong(): Promise<boolean> {
   const { WORKSPACES } = workspaceState;
   const moved = WORKSPACES.filter((workspace) => formerFoldersOf(workspace).length > 0);

@@ -5,7 +5,7 @@ import * as send from '../../writer/send.ts';
 import { outside } from '../outside.ts';
 import { startState, workspaceState, writerState } from '../state.ts';
 
-/** Given at the start, because it lays the screen out anew. */
+/** Shows a list that came from the disk. Given at the start, because it lays the screen out anew. */
 let listReplaced: Writer['listReplaced'];
 
 export function followReplacements(follow: typeof listReplaced): void {
@@ -18,5 +18,5 @@ export function pageWriter(): Writer {
   return { api, storage, clock, ...states, showToast, listReplaced };
 }
 
-/** With `sync`, the layout is safe when the answer has `ok` or `sinCambios`. */
+/** Has the layout written. With `sync`, it is safe when the answer has `ok` or `sinCambios`. */
 export const kbUiEnviaADisco = (sync = false): SendAnswer => send.kbUiEnviaADisco(pageWriter(), sync);

@@ -27,7 +27,10 @@ export function loadChatsBy(load: typeof loadChat): void {
 
 const EMPTY_WORKSPACE: Places = [null, null, null, null];
 
-/** A chat that failed to load is tried again in its own panel; otherwise every visit would add an empty one. */
+/**
+ * The chat for which each panel was made. One that failed to load is tried again in its own panel; otherwise every
+ * visit would add an empty one.
+ */
 const madeFor = new WeakMap<ChatPanel, string>();
 
 const isBlank = (panel: ChatPanel) => !chatIdOf(panel) && panel.history.length === 0 && !panel.input.value;
@@ -45,7 +48,7 @@ export function cachedPanels(wsId: string): ChatPanel[] {
   return workspaceState.wsCache.get(wsId)?.panels.filter(({ _disposed }) => !_disposed) ?? [];
 }
 
-/** A chat has one panel. When two workspaces list it, it stays with the one that has it open. */
+/** The places without the chats that another workspace has open: a chat has one panel, and stays there. */
 function withoutChatsOpenElsewhere(places: Places): Places {
   const others = allLivePanels().filter((panel) => !chatState.panels.includes(panel));
   return places.map((id) => (id && others.some((panel) => holdsChat(panel, id)) ? null : id));
@@ -60,7 +63,10 @@ function mountChat(panel: ChatPanel, convId: string | null): void {
   void attemptAsync(() => loadChat(panel, chat));
 }
 
-/** Words for chats that were never begun, in their old places. Those that have none any more get panels of their own. */
+/**
+ * Puts the words for chats that were never begun back into their old places. Those that have none any more get panels
+ * of their own.
+ */
 function bringNewDraftsBack({ id }: Workspace): void {
   const blank = chatState.panels.filter((panel) => !chatIdOf(panel));
   for (const [at, draft] of keptDrafts.takeNew(id).entries()) {

@@ -22,7 +22,7 @@ import { activeWs, workspaceState } from '../state.ts';
 import { cacheCurrentWs, mountPanels } from './mount.ts';
 import { persistWs } from './save.ts';
 
-/** The panels in view are put away as they are: saving them first is up to the caller. */
+/** Shows the panels of a workspace. Those in view are put away as they are: saving them first is up to the caller. */
 export function switchTo(workspace: Workspace): void {
   clearSelection();
   cacheCurrentWs();
@@ -65,7 +65,7 @@ export function openWorkspace(id: string, bg = false): void {
   void checkWsFolder();
 }
 
-/** What the user is doing in the panels in view; the answer puts it back. */
+/** Remembers what the user is doing in the panels in view; the answer puts it back. */
 export function rememberUsersPlace(): () => void {
   const { activePanel } = chatState;
   const selected = [...chatState.selectedPanels];
@@ -83,7 +83,10 @@ export function rememberUsersPlace(): () => void {
   };
 }
 
-/** What is being read or copied in a chat. A panel that leaves the page, however briefly, takes its selection along. */
+/**
+ * Remembers the text that is selected in a chat; the answer selects it again. A panel that leaves the page, however
+ * briefly, takes its selection along.
+ */
 function rememberSelectedText(): () => void {
   const selection = getSelection();
   if (!selection || selection.isCollapsed) return () => {};
@@ -94,7 +97,7 @@ function rememberSelectedText(): () => void {
   };
 }
 
-/** False when the open threw. The loads that it starts take no focus when they land. */
+/** Opens a workspace out of sight. False when that threw. The loads that it starts take no focus when they land. */
 export function openUnseen(id: string): boolean {
   const before = chatState._bgSwitching;
   chatState._bgSwitching = true;

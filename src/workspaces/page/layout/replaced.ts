@@ -1,4 +1,4 @@
-// The writer took the list from the disk. The screen follows before anything else can save the panels in view.
+// Follows a list that the writer took from the disk, before anything else can save the panels in view.
 import {
   buildHistory,
   type ChatPanel,

@@ -34,12 +34,15 @@ async function mustResume(chats: readonly string[]): Promise<boolean> {
   return false;
 }
 
-/** Loading its chats has already restarted the agents of such a workspace. */
+/** Whether the workspace has its panels: loading its chats has already restarted its agents. */
 function isBuilt({ id }: Workspace): boolean {
   return id === workspaceState.activeWsId ? chatState.panels.length > 0 : cachedPanels(id).length > 0;
 }
 
-/** One after another, out of sight. `startsInWorkspace`: the page has begun with one in view. */
+/**
+ * Builds the workspaces whose agents must go on, one after another, out of sight. `startsInWorkspace`: the page has
+ * begun with one in view.
+ */
 async function resumeWorkspaces(startsInWorkspace: boolean): Promise<void> {
   // All at once: what is let in meanwhile has a pass of its own.
   const workspaces = workspaceState.WORKSPACES.map((workspace) => ({
@@ -57,8 +60,8 @@ async function resumeWorkspaces(startsInWorkspace: boolean): Promise<void> {
 }
 
 /**
- * The view that the user left comes first, before anything is awaited: no other is ever painted. The workspaces with
- * an interrupted agent are then built: at once for what was begun here in a new data root, else once that is let in.
+ * Shows the view that the user left, before anything is awaited: no other is ever painted. The workspaces with an
+ * interrupted agent are then built: at once for what was begun here in a new data root, else once that is let in.
  */
 export async function bootResumeAllWorkspaces(savedView: string | null, savedWs: string | null): Promise<void> {
   renderWsChips();

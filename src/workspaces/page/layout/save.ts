@@ -1,4 +1,4 @@
-// Saves which chats the panels of each workspace show, and how large they are.
+// The list of workspaces as page storage holds it: which chats the panels of each show, and how large they are.
 import { attempt } from '../../../base/answer.ts';
 import { recordOf } from '../../../base/json.ts';
 import { writeStored } from '../../../base/storage.ts';
@@ -50,7 +50,10 @@ function followPanelsInView(workspace: Workspace, allowBlank: boolean): void {
   if (panels.length > 0 && !halfPanel()) saveSizes(workspace);
 }
 
-/** The panels of a workspace that was left go on: a chat gets its id, a load lands, an agent is closed. */
+/**
+ * Brings the record of a workspace that was left up to date. Its panels go on: a chat gets its id, a load lands, an
+ * agent is closed.
+ */
 function followPanelsOutOfView(workspace: Workspace): void {
   const entry = workspaceState.wsCache.get(workspace.id);
   if (!entry) return;
@@ -61,7 +64,10 @@ function followPanelsOutOfView(workspace: Workspace): void {
   workspace.panels = placesOutOfView(workspace, entry.chats, mayExist, held);
 }
 
-/** `allowBlank`: the user closed, deleted or moved a chat, so the list of the workspace in view may get shorter. */
+/**
+ * Saves what the panels of all workspaces show. `allowBlank`: the user closed, deleted or moved a chat, so the list of
+ * the workspace in view may get shorter.
+ */
 export function persistWs({ allowBlank = false } = {}): void {
   const { WORKSPACES, activeWsId, wsRebuilding } = workspaceState;
   if (wsRebuilding || WORKSPACES.length === 0) return;

@@ -4,7 +4,9 @@ import { applyGrid, gridState } from '../../../conversations/page/index.ts';
 import { activeWs } from '../state.ts';
 import { shapeKey } from './save.ts';
 
-/** Sizes that were saved for another shape leave the grid as it is. */
+/**
+ * Gives the panels in view the sizes that were saved for their shape. Sizes for another shape leave the grid as it is.
+ */
 export function applyWsGrid(): void {
   const workspace = activeWs();
   const saved = workspace?.grids?.[shapeKey()] ?? workspace?.grid;

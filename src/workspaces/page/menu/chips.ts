@@ -1,5 +1,4 @@
-// The rows of the drop-down, their order, and the name of the workspace in view. A row moves by drag, or by Alt+Shift with
-// an arrow.
+// The rows of the drop-down, their order, by drag or Alt+Shift with an arrow, and the name of the workspace in view.
 import { readStored, writeStored } from '../../../base/storage.ts';
 import { $, create, editName, isShown } from '../../../ui/page/index.ts';
 import { listed } from '../../list.ts';
@@ -45,7 +44,10 @@ function paint(chip: HTMLElement, workspace: Workspace): HTMLElement {
   return chip;
 }
 
-/** A row that leaves the document, even for a moment, loses the focus, what is typed in it and a click under way. */
+/**
+ * Puts the rows into this order. The focused one stays in the document: a row that leaves it, even for a moment, loses
+ * the focus, what is typed in it and a click under way.
+ */
 function arrangeChips(wanted: HTMLElement[]): void {
   const shown = chips();
   if (shown.length === wanted.length && shown.every((chip, at) => chip === wanted[at])) return;
@@ -115,7 +117,7 @@ function wsMenuOrder(): Workspace[] {
   return [...list.filter(({ shared }) => shared), ...list.filter(({ shared }) => !shared)];
 }
 
-/** A workspace that arrived during a drag has no chip yet, and goes last. */
+/** Gives the list the order of the rows. A workspace that arrived during a drag has no row yet, and goes last. */
 function adoptShownOrder(): void {
   const places = new Map(chips().map((chip, at) => [idOf(chip), at]));
   const placeOf = ({ id }: Workspace) => places.get(id) ?? places.size;
@@ -171,7 +173,7 @@ export function followReordering(): void {
   const list = $('wsList');
   list.addEventListener('dragstart', startDrag);
   list.addEventListener('dragend', () => endDrag('dropped'));
-  // While it descends, so that it need not bubble.
+  // Heard on its way down, so that it need not bubble.
   list.addEventListener('zuv:web-drag-cancel', () => endDrag('cancelled'), true);
   list.addEventListener('keydown', moveByKey);
   $('wsMenu').addEventListener('dragover', followPointer);

@@ -33,12 +33,12 @@ export function openWsCtx(x: number, y: number, id: string): void {
   ]);
 }
 
-/** For a workspace's card in the manager's overview. */
+/** Opens the menu of a workspace's card in the manager's overview. */
 export function openDashWsCtx(x: number, y: number, id: string): void {
   openMenu(x, y, [leavingItem('Ocultar espacio', () => ocultaDelPanel(id)), deleteItem(id)]);
 }
 
-/** Any other floating menu stays. */
+/** Closes these menus. Any other floating menu stays. */
 export function closeWsCtx(): void {
   if (document.querySelector('.ws-ctx')) closeKbCtx();
 }

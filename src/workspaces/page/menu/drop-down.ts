@@ -81,7 +81,10 @@ function onSearchKey(event: KeyboardEvent): void {
   }
 }
 
-/** A workspace's own menu is not outside: it hands the focus back to its chip before its items close the drop-down. */
+/**
+ * Closes the drop-down at a click outside. A workspace's own menu is not outside: it hands the focus back to its chip
+ * before its items close the drop-down.
+ */
 function closeFromOutside({ target }: Event): void {
   const inside = target instanceof Element && target.closest('#wsMenu, #wsMenuBtn, .ws-ctx');
   if (!inside && isShown(menu())) closeWsMenu();
@@ -96,6 +99,6 @@ export function startDropDown(): void {
   search().addEventListener('keydown', onSearchKey);
   $('wsList').addEventListener('click', choose);
   followMenuKeys(menu(), closeWsMenu);
-  // While it descends: other buttons keep their clicks from the document too.
+  // Heard on its way down: other buttons keep their clicks from the document too.
   document.addEventListener('click', closeFromOutside, true);
 }

@@ -19,7 +19,7 @@ export const tell = (notice: string) => showToast(notice, waits.deletionNotice);
 
 const isRoot = (folder: string) => withoutTrailingSlashes(folder) === startState._zuvRootCached;
 
-/** The objection, when deleting the folder would take along the files of a workspace that stays. */
+/** Tells the objection, when deleting the folder would take along the files of a workspace that stays. */
 export function usedByAnother({ id, folder }: Workspace, list = workspaceState.WORKSPACES): string | undefined {
   if (!folder || isRoot(folder)) return undefined;
   const isInside = (path: string) => isAtOrBelow(withoutTrailingSlashes(path), withoutTrailingSlashes(folder));
@@ -27,7 +27,7 @@ export function usedByAnother({ id, folder }: Workspace, list = workspaceState.W
   return other && `Su carpeta no se puede borrar: contiene los archivos del espacio “${other.name}”.`;
 }
 
-/** Another workspace may reach the folder through a link. */
+/** Tells the same objection by where the folders really lie: another workspace may reach this one through a link. */
 async function reachedByAnother(workspace: Workspace, folder: string): Promise<string | undefined> {
   const others = workspaceState.WORKSPACES.filter((each) => each.id !== workspace.id && each.folder);
   const real = await attemptAsync(() =>
@@ -47,7 +47,7 @@ function failureOf(answer: PurgeAnswer | undefined): string | undefined {
   return answer.error === 'is_root' ? IS_ROOT : UNTOUCHED;
 }
 
-/** False, and the user knows why, unless the folder is gone for good. */
+/** Deletes a workspace's folder. False, and the user knows why, unless it is gone for good. */
 export async function purgeFolder(workspace: Workspace, folder: string): Promise<boolean> {
   let failure = isRoot(folder) ? IS_ROOT : usedByAnother(workspace);
   if (!failure) {
@@ -62,12 +62,12 @@ export async function purgeFolder(workspace: Workspace, folder: string): Promise
   return !failure;
 }
 
-/** Wherever they are open. */
+/** Deletes the chats of a folder, wherever they are open. */
 export function deleteChatsOf(folder: string): void {
   deleteChats(new Set(chatState.conversations.flatMap((chat) => (chat.folder === folder ? chat.id : []))), 'close');
 }
 
-/** The store also knows chats that the page's index lacks. */
+/** Has the store delete all chats of a folder: it also knows some that the page's index lacks. */
 export function sweepChatsOf(folder: string): void {
   void attemptAsync(() => outside.api.convDeleteFolder(folder));
 }

@@ -18,7 +18,7 @@ const NO_FOLDER = 'No tiene una carpeta propia que borrar.';
 const ALL_GONE = 'Espacio de trabajo y todos sus archivos eliminados.';
 const CHATS_GONE = 'Espacio de trabajo y sus chats eliminados. Su carpeta ya no estaba en su sitio.';
 
-/** What would be refused is not offered. */
+/** What the user is asked before a workspace is deleted. What would be refused is not offered. */
 function questionAbout(workspace: Workspace | undefined): Question {
   const objection = workspace?.folder ? usedByAnother(workspace) : NO_FOLDER;
   return {

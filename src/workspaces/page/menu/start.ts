@@ -8,7 +8,7 @@ import { closeWsCtx, openWsCtx } from './context-menus.ts';
 import { closeWsMenu, renameInMenu, startDropDown } from './drop-down.ts';
 import { requestDeleteWs } from './question.ts';
 
-/** The button of the top bar stands for the workspace in view. */
+/** Opens the menu of the workspace that was clicked. The button of the top bar stands for the one in view. */
 function offerMenu(event: Event, placeOf: (chip: HTMLElement) => { x: number; y: number }): void {
   const chip = chipAt(event.target);
   const id = chip && (idOf(chip) || workspaceState.activeWsId);
