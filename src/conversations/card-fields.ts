@@ -8,7 +8,7 @@ export type CardPriority = 'none' | 'low' | 'med' | 'high' | 'urgent';
  */
 export interface CardSnapshot {
   title: string;
-  /** HTML. */
+  /** The card's text, in HTML. */
   content: string;
   executionId?: string | null;
   priority?: CardPriority;
@@ -20,10 +20,13 @@ export interface CardSnapshot {
   id?: string;
 }
 
-/** By card id; null for a card that was already gone. */
+/** The snapshots of cards, by id; null for a card that was already gone. */
 export type CardSnapshots = Record<string, CardSnapshot | null>;
 
-/** Owners: turns and manager, as they take a delivery in. The board turns snapshots of purged cards into husks. */
+/**
+ * The cards of a message. Owners: turns and manager, as they take a delivery in. The board turns snapshots of purged
+ * cards into husks.
+ */
 export interface CarriedCardFields {
   /** The card that is drawn in place of the text. */
   kbCard?: string;
@@ -31,6 +34,6 @@ export interface CarriedCardFields {
   kbCardSnap?: CardSnapshot | string | null;
   /** manager: the cards that the message is about. */
   kbCardIds?: string[];
-  /** Also outcome, which adds each card the first time that a turn carries it. */
+  /** The snapshots of these cards. outcome, too, adds each card the first time that a turn carries it. */
   kbCardSnaps?: CardSnapshots;
 }

@@ -4,7 +4,7 @@ import { newestTime } from './histories.ts';
 import type { Conversation } from './records.ts';
 
 export interface Deletion {
-  /** The latest word about a chat counts. */
+  /** When it was deleted, or brought back: the latest word about a chat counts. */
   at: number;
   /** The time of its newest message then: who deletes a chat has not seen what was said later. Absent once undone. */
   upTo?: number;
@@ -24,12 +24,12 @@ export function deletionsIn(value: unknown): Map<string, Deletion> {
   return known;
 }
 
-/** Of two words from the same moment, every writer takes the one that leaves more alive. */
+/** Whether this word replaces the known one. At the same moment, the one that leaves more alive counts everywhere. */
 function isLater({ at, upTo = -1 }: Deletion, known: Deletion | undefined): boolean {
   return !known || at > known.at || (at === known.at && upTo < (known.upTo ?? -1));
 }
 
-/** Both together, without the oldest beyond the limit. */
+/** Joins what two writers know, without the oldest deletions beyond the limit. */
 export function joinDeletions(ours: Deletions, theirs: Deletions): Map<string, Deletion> {
   const joined = new Map(ours);
   for (const [id, deletion] of theirs) if (isLater(deletion, joined.get(id))) joined.set(id, deletion);
@@ -41,7 +41,7 @@ export function joinDeletions(ours: Deletions, theirs: Deletions): Map<string, D
 export const knowsMore = (ours: Deletions, theirs: Deletions) =>
   [...ours].some(([id, deletion]) => isLater(deletion, theirs.get(id)));
 
-/** A chat in which something was said after its deletion lives. */
+/** Whether a chat is deleted. One in which something was said after its deletion lives. */
 export function isDeleted(deletions: Deletions, { id, messages }: Conversation): boolean {
   const upTo = deletions.get(id)?.upTo;
   return upTo !== undefined && newestTime(messages) <= upTo;

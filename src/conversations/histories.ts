@@ -15,13 +15,16 @@ export interface JoinedHistory {
 
 const wordsOf = ({ text, content }: ChatMessage) => textOf(text) || textOf(content);
 
-/** The file may have been edited by hand, so a message can be anything. */
+/** What tells a message from any other. The file may have been edited by hand, so a message can be anything. */
 export function identityOf(message: ChatMessage): string {
   if (!isRecord(message)) return JSON.stringify(message) ?? '';
   return JSON.stringify([message.role, message.ts ?? null, wordsOf(message)]);
 }
 
-/** A message of a shared chat has an id too, which it may have got later, and each writer its own time of arrival. */
+/**
+ * All by which a message may be known. One of a shared chat has an id too, which it may have got later, and each writer
+ * its own time of arrival.
+ */
 const identitiesOf = (message: ChatMessage) =>
   isRecord(message) && message._mid ? [`${message._mid}`, identityOf(message)] : [identityOf(message)];
 
@@ -41,7 +44,7 @@ export function newestTime(messages: History | undefined): number {
   return newest;
 }
 
-/** A message that was reworded since still stands where it did, with its time. */
+/** Whether a message was reworded since: then it still stands where it did, with its time. */
 function isReworded(one: ChatMessage, other: ChatMessage, before: ChatMessage | undefined): boolean {
   return Boolean(one?.ts && before) && [other, before].every((same) => same?.ts === one.ts && same?.role === one.role);
 }
@@ -55,7 +58,10 @@ function sharedStart(ours: History, theirs: History, base: History): number {
   return shortest;
 }
 
-/** Not so a note of the application, to the user or to the agent alone. A task is one of the user's, also when hidden. */
+/**
+ * Whether a message is a word that may be lost. A note of the application is none, to the user or to the agent alone. A
+ * task is one of the user's, also when hidden.
+ */
 const isWord = (message: ChatMessage) =>
   isRecord(message) && !_esAviso(message) && Boolean(!message._hidden || message._taskExecution);
 
@@ -77,7 +83,7 @@ export function holdsAllOf(messages: History, others: History): boolean {
   return !firstLacking(messages.slice(start), others.slice(start));
 }
 
-/** The same answer on both sides, whichever of the two is "ours" there. */
+/** Decides between two values of one time, with the same answer on both sides, whichever is "ours" there. */
 export function isLaterText(one: unknown, other: unknown): boolean {
   return (JSON.stringify(one) ?? '') > (JSON.stringify(other) ?? '');
 }
@@ -87,7 +93,7 @@ function isNewer(one: History, other: History): boolean {
   return difference !== 0 ? difference > 0 : isLaterText(one, other);
 }
 
-/** What only one side has changed in a shared message since `base` stays changed. */
+/** Joins two versions of a shared message. What only one side has changed since `base` stays changed. */
 function joinMessage(mine: ChatMessage, other: ChatMessage, before: ChatMessage | undefined): ChatMessage {
   if (mine === other || sameValue(mine, other)) return other;
   if (before !== undefined && sameValue(mine, before)) return other;
@@ -98,14 +104,14 @@ function joinMessage(mine: ChatMessage, other: ChatMessage, before: ChatMessage 
 const hasElementsOf = (one: History, other: History) =>
   one.length === other.length && one.every((message, at) => message === other[at]);
 
-/** What was cut from a history here is not brought back by a copy that has not changed. */
+/** Whether a history is what it was in `base`. Such a copy does not bring back what was cut here. */
 function isUnchanged(history: History, base: History): boolean {
   return base.length > 0 && history.length === base.length && sharedStart(history, base, []) === base.length;
 }
 
 /**
- * The history that continues the other stays, else the one with the newest message. `base` is what both came from, if
- * that is known. The very list of a side is given back when nothing in it is new.
+ * Joins two histories of a chat. The one that continues the other stays, else the one with the newest message. `base`
+ * is what both came from, if that is known. The very list of a side is given back when nothing in it is new.
  */
 export function joinHistories(ours: ChatMessage[], theirs: ChatMessage[], base: History = []): JoinedHistory {
   const start = sharedStart(ours, theirs, base);

@@ -7,7 +7,7 @@ export const COMPACT_MARKER = '⟦COMPACT_NOTE⟧';
 const ERROR_MARK = '⚠';
 const ERROR_MAX = 120;
 
-/** The file may have been edited by hand, so neither the list nor its elements are taken on trust. */
+/** The messages of a stored chat. In a file that was edited by hand, list and elements may be anything. */
 export function messagesOf(chat: Conversation): ChatMessage[] {
   return Array.isArray(chat.messages) ? chat.messages.filter((message) => isRecord(message)) : [];
 }
@@ -17,7 +17,7 @@ function newestAnswer(chat: Conversation, fits: (message: ChatMessage) => unknow
   return chat.messages.findLast((message) => message?.role === 'assistant' && fits(message));
 }
 
-/** Empty for an answer that is no error. */
+/** The error that an answer tells; empty for one that is no error. */
 export function errorIn(content: string): string {
   const text = content.trim();
   return text.startsWith(ERROR_MARK) ? text.slice(ERROR_MARK.length).trimStart().slice(0, ERROR_MAX) : '';
@@ -32,7 +32,7 @@ function errorOf(chat: Conversation): string {
   return errorIn(answer?.content ?? '');
 }
 
-/** Old records lack summary and error, so these are read from the messages. */
+/** Makes the index entry of a chat. Old records lack summary and error, so these are read from the messages. */
 export function lightConv(chat: Conversation): ConversationIndexEntry {
   const { lastError = errorOf(chat), lastSummary } = chat;
   const summary = lastSummary || (newestAnswer(chat, ({ appSummary }) => appSummary)?.appSummary ?? lastSummary);

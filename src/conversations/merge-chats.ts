@@ -16,7 +16,7 @@ export interface JoinedChat {
   branch?: Conversation;
 }
 
-/** As it is stored, also when something in it is no message. */
+/** The messages of a chat as they are stored, also when something among them is no message. */
 export const historyOf = (chat: Conversation | undefined): ChatMessage[] =>
   Array.isArray(chat?.messages) ? chat.messages : [];
 
@@ -42,7 +42,7 @@ function branchOf(loser: Conversation, from: ChatMessage): Conversation {
   ]);
 }
 
-/** The side that changed a field since `base` decides, and of two that did, the newer one. */
+/** Joins two values of a field. The side that changed it since `base` decides, and of two that did, the newer one. */
 function joinField(key: keyof Conversation, ours: Conversation, theirs: Conversation, base?: Conversation): unknown {
   const [mine, other, before] = [ours[key], theirs[key], base?.[key]];
   if (sameValue(mine, other)) return other;
@@ -52,7 +52,10 @@ function joinField(key: keyof Conversation, ours: Conversation, theirs: Conversa
   return difference > 0 || (difference === 0 && isLaterText(mine, other)) ? mine : other;
 }
 
-/** `base` is the version that both came from, if it is known. A side that loses nothing is given back as it is. */
+/**
+ * Joins two versions of a chat. `base` is the version that both came from, if it is known. A side that loses nothing is
+ * given back as it is.
+ */
 export function joinChats(ours: Conversation, theirs: Conversation, base?: Conversation): JoinedChat {
   const { messages, lost } = joinHistories(historyOf(ours), historyOf(theirs), historyOf(base));
   const joined = new Map<keyof Conversation, unknown>(joinedFields(ours, theirs));
@@ -66,7 +69,7 @@ export function joinChats(ours: Conversation, theirs: Conversation, base?: Conve
   return { chat, branch: lost && branchOf(lost.side === 'ours' ? ours : theirs, lost.from) };
 }
 
-/** More words for a branch that is there already. What the user has made of it since stays. */
+/** Adds more words to a branch that is there already. What the user has made of it since stays. */
 export function growBranch(known: Conversation, branch: Conversation): JoinedChat {
   const messages = historyOf(branch);
   return holdsAllOf(historyOf(known), messages) ? { chat: known } : joinChats(known, { ...known, messages });

@@ -8,7 +8,7 @@ export interface OtherList {
   /** What both lists came from, by id; empty when it is not known. */
   base: ReadonlyMap<string, Conversation>;
   isDeleted(chat: Conversation): boolean;
-  /** A version that was left behind here. It is no change, but an older file that was put back. */
+  /** Whether this is a version that was left behind here: then it is no change, but an older file that was put back. */
   isOutdated(chat: Conversation): boolean;
 }
 
@@ -18,7 +18,7 @@ export interface ListJoin {
   join(ours: readonly Conversation[]): Conversation[];
 }
 
-/** Ours keep their order. Their new chats stand behind the one that they follow in their list. */
+/** Puts both lists in order. Ours keep theirs, and each new chat of the others stands behind its neighbour there. */
 function inOrder(ours: Conversation[], theirs: readonly Conversation[]): Conversation[] {
   const known = new Set(ours.map(({ id }) => id));
   const following = new Map<string, Conversation[]>();
@@ -37,7 +37,7 @@ function placeBranch(chats: Map<string, Conversation>, branch: Conversation): vo
   if (next) placeBranch(chats, next);
 }
 
-/** Without the branches of which no word is missing in their chat, or in another branch of it. */
+/** The chats without the branches of which no word is missing in their chat, or in another branch of it. */
 function withoutContained(chats: Map<string, Conversation>): Conversation[] {
   const all = [...chats.values()];
   const holds = (one: Conversation, other: Conversation) => holdsAllOf(historyOf(one), historyOf(other));
@@ -50,14 +50,14 @@ function withoutContained(chats: Map<string, Conversation>): Conversation[] {
   return all.filter((chat) => !chat.branchOf || !isSpare(chat));
 }
 
-/** With the history that gave way within one chat. The other branches of that chat go when it holds all of them. */
+/** Adds the history that gave way within one chat. The other branches of that chat go when it holds all of them. */
 export function withBranch(chats: Conversation[], branch: Conversation | undefined): Conversation[] {
   const byId = new Map(chats.map((chat) => [chat.id, chat]));
   if (branch) placeBranch(byId, branch);
   return withoutContained(byId);
 }
 
-/** A file that was edited by hand, or torn by two writes at once, may hold a chat twice. */
+/** Joins chats that stand twice in a list, as in a file that was edited by hand, or torn by two writes at once. */
 export function foldTwins(chats: Conversation[]): Conversation[] {
   const byId = new Map<string, Conversation>();
   for (const chat of chats) {

@@ -1,4 +1,4 @@
-// Each of these makes a new record, so one that was handed to a write stays what was written.
+// Changes to one chat. Each makes a new record, so one that was handed to a write stays what was written.
 import { isRecord } from '../base/json.ts';
 import type { Conversation, ConversationIndexEntry, ConversationPatch } from './records.ts';
 import { fieldsToSave, SET_BY_INDEX } from './stored-fields.ts';
@@ -7,7 +7,7 @@ export function isChat(value: unknown): value is Conversation {
   return isRecord(value) && typeof value.id === 'string' && value.id !== '';
 }
 
-/** Undefined removes a key. Through a map, because a key may be `__proto__`. */
+/** A chat with some fields changed; undefined removes one. They go through a map, because a key may be `__proto__`. */
 export function withFields(chat: Conversation | undefined, changes: [string, unknown][]): Conversation {
   const fields = new Map<string, unknown>(Object.entries(chat ?? {}));
   for (const [key, value] of changes) {

@@ -9,7 +9,7 @@ export function dispText({ role, text, content }: ChatMessage): string {
 
 export const isCompactionNote = ({ content }: ChatMessage) => textOf(content).startsWith(COMPACT_MARKER);
 
-/** Neither a note for the agent nor a line that an earlier version wrote. */
+/** Whether a message is drawn. A note for the agent is not, and neither is a line that an earlier version wrote. */
 export const hasBubble = ({ _system, _hidden, _reviewStatus, _lineaRevisar }: ChatMessage) =>
   !(_system || _hidden || _reviewStatus || _lineaRevisar);
 
@@ -17,10 +17,10 @@ export const hasBubble = ({ _system, _hidden, _reviewStatus, _lineaRevisar }: Ch
 export const lastRequest = (messages: readonly ChatMessage[]) =>
   messages.findLast(({ role, _system, _shared }) => role === 'user' && !_system && !_shared);
 
-/** The application's own word, which neither asks nor answers. */
+/** Whether a message is the application's own word, which neither asks nor answers. */
 export const _esAviso = (message: ChatMessage) =>
   Boolean(message._system || message._aviso) || isCompactionNote(message);
 
-/** Of this chat's own agent, also when it is an error. */
+/** Whether a message is an answer of this chat's own agent, also when it is an error. */
 export const isAnswer = (message: ChatMessage) =>
   message.role === 'assistant' && !message._shared && !_esAviso(message);

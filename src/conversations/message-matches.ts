@@ -4,6 +4,9 @@ import type { ChatMessage } from './records.ts';
 
 const anyHolds = (texts: unknown[], pattern: RegExp) => texts.some((text) => textOf(text).search(pattern) >= 0);
 
-/** Also where no bubble shows it, as the search of all chats does: a link's target, the cut end of a huge text. */
+/**
+ * Whether a message holds the text, also where no bubble shows it, as the search of all chats finds it: a link's
+ * target, the cut end of a huge text.
+ */
 export const storesMatch = (message: ChatMessage, pattern: RegExp) =>
   !message._system && anyHolds([message.content, message.text], pattern);

@@ -51,7 +51,7 @@ export function lineKeysOf(asked: unknown): Set<string> {
   return new Set(keys.slice(0, LINE_KEYS_MAX));
 }
 
-/** Those of the done-line keys that some message carries, in the order of the chats. */
+/** Which of the done-line keys some message carries, in the order of the chats. */
 export function linesIn(chats: Conversation[], keys: Set<string>): string[] {
   const found = new Set<string>();
   for (const chat of chats) {

@@ -30,7 +30,7 @@ export interface TaskProof {
   batchId: string | null;
 }
 
-/** They travel among the keys of the patch, and are never stored. */
+/** What the store is to prove. It travels among the keys of the patch, and is never stored. */
 export interface SaveProofs {
   /** Some message carries this `appRk`. */
   verifyRk?: string;

@@ -73,15 +73,15 @@ export interface QueuedMessage extends ChatMessage {
   _qid?: string;
 }
 
-/** "stopped": cut before it finished. "waiting": held by a token limit or a lost connection. */
+/** How a chat's last turn ended. "stopped": cut. "waiting": held by a token limit or a lost connection. */
 export type ConversationState = 'stopped' | 'waiting' | 'errored' | 'clear';
 
 /** Work that the agent said goes on in the background. */
 export interface RunningTask {
-  /** At most 120 characters. */
+  /** What goes on, in 120 characters at most. */
   state: string;
   at: number;
-  /** Carried over from the record before it. */
+  /** A number that is carried over from the record before it. */
   n: number;
 }
 
@@ -101,7 +101,7 @@ export interface Conversation {
   folder?: string | null;
   /** The agent's own model id, never a card's; absent for the application's model. */
   model?: string;
-  /** Oldest first. */
+  /** Its messages, the oldest first. */
   messages?: ChatMessage[];
 
   /** These four are derived from the panel by every save. */
@@ -151,7 +151,9 @@ export type ConversationPatch = Pick<Conversation, 'id'> & {
 export interface HistoryChanges {
   /** The name of that list. */
   since: string;
-  /** In order: a message, or the place and the number of messages that stand in that list just so. */
+  /**
+   * The messages in their order: each as it is, or the place and the number of those that stand in that list just so.
+   */
   parts: (ChatMessage | [first: number, count: number])[];
 }
 
@@ -161,7 +163,7 @@ export interface ConversationIndexEntry extends Omit<Conversation, 'messages' | 
   updatedAt: number;
   /** Unlike the stored ones, these two leave out an error that is being retried. */
   lastError?: string;
-  /** Empty when none was stored. */
+  /** How the last turn ended; empty when that was not stored. */
   state?: ConversationState | '';
   lastModels?: string[] | null;
   /** conversations, never stored: the note of a resumption after four or more outside cuts, for the overview. */

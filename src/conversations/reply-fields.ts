@@ -60,7 +60,7 @@ export interface ReplyFields {
   /** No restart tries its task again: the provider would refuse it once more, or the chat is a copy. */
   _lasting?: boolean;
   safeToReplay?: boolean;
-  /** On a hidden resumption note: the outside cuts in a row before it. */
+  /** The outside cuts in a row before this hidden resumption note. */
   _reintento?: number;
   /** The user is going on after this error. Never stored: a restart must find the error again. */
   _retried?: boolean;
@@ -68,7 +68,7 @@ export interface ReplyFields {
   _assemblyFailure?: boolean;
   /** The note of a recovery copy that could not be put back. */
   _checkpointRecoveryFailure?: boolean;
-  /** In the browser version: the execution that this reply confirms. */
+  /** The execution that this reply confirms, in the browser version. */
   _webExecutionId?: string;
 
   /** outcome: the reply asks the user, and the groups of the waits that it opened. */
@@ -111,11 +111,11 @@ export interface DeliveryFields {
   _supersededAt?: number;
   /** Said again by a turn that made no progress. */
   _reiterada?: boolean;
-  /** On the message that carries a completing delivery, which need not be a unit. */
+  /** Set on the message that carries a completing delivery, which need not be a unit. */
   _completionDelivery?: CompletionDelivery;
 }
 
-/** Left in stored chats by an automatic review that no longer exists: still honoured, never written. */
+/** What an automatic review that no longer exists has left in stored chats: still honoured, never written. */
 export interface RetiredReviewFields {
   /** A status line and a watchdog's bubble; neither is drawn, and only whether they are set counts. */
   _reviewStatus?: unknown;

@@ -1,6 +1,9 @@
 import type { Fields } from '../base/json.ts';
 
-/** Whatever the order of their keys. A key without a value counts as absent, as it does in the file. */
+/**
+ * Whether two values are the same, whatever the order of their keys. A key without a value counts as absent, as it does
+ * in the file.
+ */
 export function sameValue(a: unknown, b: unknown): boolean {
   if (a === b) return true;
   if (!a || !b || typeof a !== 'object' || typeof b !== 'object') return false;

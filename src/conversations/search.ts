@@ -13,7 +13,10 @@ function snippetOf(text: string, start: number, end: number): string {
     .trim();
 }
 
-/** `pause` is asked before every message; the search waits when it gives something to wait for. */
+/**
+ * Finds a text in the messages of all chats. `pause` is asked before every message; the search waits when it gives
+ * something to wait for.
+ */
 export async function searchChats(
   chats: Conversation[],
   query: string,

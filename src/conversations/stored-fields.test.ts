@@ -6,7 +6,7 @@ import { fieldsToSave } from './stored-fields.ts';
 
 const PLAN = { titulo: 'Fichas', hechos: 3, total: 20, cuenta: 20, nota: '', origen: '', abierto: true, at: 1 };
 
-/** As a save writes a new chat: the order of its keys is part of the file. */
+/** A new chat as a save writes it: the order of its keys is part of the file. */
 const STORED: Conversation = {
   id: 'c1',
   title: 'Plan',

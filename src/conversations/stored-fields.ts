@@ -1,7 +1,7 @@
 // What becomes of each field of a stored chat on its way to the page, back into the store, and between two writers.
 import type { Conversation, ConversationIndexEntry, ConversationPatch } from './records.ts';
 
-/** The messages have ways of their own. */
+/** The names of the fields that have a row here. The messages have ways of their own. */
 type StoredKey = Exclude<keyof Conversation, 'id' | 'messages'>;
 
 interface StoredField<Key extends StoredKey> {
@@ -9,28 +9,28 @@ interface StoredField<Key extends StoredKey> {
   index: (stored: Conversation[Key]) => ConversationIndexEntry[Key];
   /** What a save sends of the page's value: null removes the stored one, undefined leaves it as it is. */
   save: (shown: ConversationIndexEntry[Key]) => ConversationPatch[Key];
-  /** A save of the page's index alone sets it too. */
+  /** Set when a save of the page's index alone sets it too. */
   isSetByIndex?: true;
-  /** Others may change it while an agent works in the chat here. The rest its panel knows better. */
+  /** Set when others may change it while an agent works in the chat here. The rest its panel knows better. */
   isOpenToOthers?: true;
-  /** Of two writers' values. Without it, the side that changed the field decides. */
+  /** Joins two writers' values. Without it, the side that changed the field decides. */
   join?: (ours: Conversation[Key], theirs: Conversation[Key]) => Conversation[Key];
 }
 
 type NoList = string | number | boolean | (object & { length?: undefined });
 
-/** The file may have been edited by hand, so a list is not taken on trust. */
+/** A list with something in it; nothing for anything else, as in a file that was edited by hand. */
 const filled = <Item>(list: Item[] | null | undefined) => (Array.isArray(list) && list.length > 0 ? list : undefined);
 
 const asItIs = <Value>(value: Value) => value;
 
-/** In the index while it is set. When it is not, a save sends `unset`. */
+/** A field that is in the index while it is set. When it is not, a save sends `unset`. */
 const optional = <Value extends NoList>(unset: NoInfer<Value> | null | undefined) => ({
   index: (stored: Value | undefined) => stored || undefined,
   save: (shown: Value | undefined) => shown || unset,
 });
 
-/** In the index while there is something in it. When there is not, a save sends `unset`. */
+/** A field that is in the index while there is something in its list. When there is not, a save sends `unset`. */
 const optionalList = (unset: null | undefined) => ({
   index: filled,
   save: <Item>(shown: Item[] | null | undefined) => filled(shown) ?? unset,
@@ -38,7 +38,7 @@ const optionalList = (unset: null | undefined) => ({
 
 const notOnThePage = { index: () => undefined, save: () => undefined };
 
-/** A new chat is stored with its fields in this order. */
+/** What becomes of each field. A new chat is stored with its fields in this order. */
 const FIELDS: { readonly [Key in StoredKey]: StoredField<Key> } = {
   title: { index: asItIs, save: asItIs, isSetByIndex: true, isOpenToOthers: true },
   titleCustom: { index: (stored) => stored === true, save: Boolean, isSetByIndex: true, isOpenToOthers: true },
@@ -85,7 +85,7 @@ export function fieldsToSave(entry: ConversationIndexEntry, keys = KEYS): Entrie
   return keys.map((key) => [key, sent(key)]);
 }
 
-/** Only those that have a rule of their own. */
+/** Joins the fields that have a rule of their own. */
 export function joinedFields(ours: Conversation, theirs: Conversation): Entries {
   const joined = <Key extends StoredKey>(key: Key) => FIELDS[key].join?.(ours[key], theirs[key]);
   return KEYS.filter((key) => FIELDS[key].join).map((key) => [key, joined(key)]);

@@ -10,7 +10,7 @@ export interface TaskWaitEntry {
   /** Ties the entry to the reply that lists it in `_waitGroups`. */
   group: string;
   createdAt: number;
-  /** The question. */
+  /** The question itself. */
   reason: string;
   /** The cards that wait; empty when the task waits without cards. */
   ids: string[];
@@ -31,7 +31,7 @@ export interface OpenCount {
   total: number;
 }
 
-/** Owner: outcome, unless a field names another. */
+/** The state of a task. Owner: outcome, unless a field names another. */
 export interface TaskFields {
   /** The task's key, given by its first turn or, before that, by turns as it leaves the queue. */
   _taskExecution?: string;
@@ -60,7 +60,7 @@ export interface TaskFields {
   _v1526?: boolean;
 
   _taskWaitingUser?: TaskWait;
-  /** On a waiting task: the running turn does not work on it. */
+  /** Set on a waiting task that the running turn does not work on. */
   _taskWaitingOnly?: boolean;
 
   /** The count of a task without cards. */
@@ -70,7 +70,7 @@ export interface TaskFields {
   /** Its count stopped moving; only the user takes it up again. */
   _taskCountStalled?: boolean;
   _countStalledAt?: number;
-  /** By card id: what each card gets back when the stall is lifted. */
+  /** What each card gets back when the stall is lifted, by its id. */
   _countStallCardPrior?: Record<string, { noAutoRecover?: boolean; executionId?: string | null }>;
 
   /** How things stood when the turn began. */
@@ -80,7 +80,7 @@ export interface TaskFields {
   _reviewWordLimit?: number;
 }
 
-/** On a user message that answered a waiting task. Owner: outcome. */
+/** What stands on a user message that answered a waiting task. Owner: outcome. */
 export interface AnswerFields {
   _waitReplyApplied?: boolean;
   /** It was only the answer, and is no task itself. */
@@ -91,13 +91,13 @@ export interface AnswerFields {
   _respondeA?: TaskKey[];
 }
 
-/** On what stood last in the chat when a turn began, unless that is the turn's only task. */
+/** What stands on the last message before a turn began, unless that is the turn's only task. */
 export interface TurnMark {
   /** outcome: the tasks that the turn works on. What it does proves nothing of others. */
   _worksOn?: TaskKey[];
 }
 
-/** On a user message that drives a turn for earlier tasks instead of being one. */
+/** What stands on a user message that drives a turn for earlier tasks instead of being one. */
 export interface DriverFields {
   /** cards, outcome, turns: the application runs the turn again; never a new instruction of the user. */
   _redrive?: boolean;

@@ -2,7 +2,7 @@ import { attemptAsync } from '../base/answer.ts';
 
 const MAX_STEPS = 60;
 
-/** What closes and deletes left behind, the newest last. */
+/** The steps that can be undone, of closes and deletes, the newest last. */
 export function createUndoStack() {
   const steps: { label: string; undo: () => unknown; number: number }[] = [];
   let pushed = 0;
@@ -11,9 +11,9 @@ export function createUndoStack() {
       steps.push({ label, undo, number: ++pushed });
       if (steps.length > MAX_STEPS) steps.shift();
     },
-    /** Grows with every step that is pushed; 0 when there is none. */
+    /** The number of the newest step, which grows with each; 0 when there is none. */
     newestUndo: () => steps.at(-1)?.number ?? 0,
-    /** False when there was nothing to undo. A step that fails is spent too. */
+    /** Undoes the newest step. False when there was none. A step that fails is spent too. */
     runUndo(): boolean {
       const step = steps.pop();
       if (step) void attemptAsync(step.undo);

@@ -1,30 +1,32 @@
 export const waits = {
-  /** After a failed write, so that a disk with room again gets the chats without waiting for the next save. */
+  /** From a failed write to the next try: a disk with room again gets the chats without another save. */
   writeAgain: 30_000,
-  /** After which a quit no longer counts on a write, and keeps what is unsaved in the profile. */
+  /** How long a quit waits for a write, before it keeps what is unsaved in the profile. */
   hangingWrite: 4_000,
-  /** A version that returns sooner after it was overruled is wanted by another writer. */
+  /** How soon a version must return after it was overruled to count as another writer's will. */
   insisting: 60_000,
-  /** Between two looks for what another program has written, or for a drive that is away. */
+  /** From one look for what another program has written, or for a drive that is away, to the next. */
   lookAgain: 4_000,
-  /** Such a notice comes only once, so it stays longer than other toasts. */
+  /** How long a notice of the store stays: longer than other toasts, for it comes only once. */
   storeNotice: 12_000,
-  /** Why something that the user asked for was not done takes longer to read than other toasts. */
+  /**
+   * How long it stays why something that the user asked for was not done: that takes longer to read than other toasts.
+   */
   refusalNotice: 6_000,
-  /** How an import or an export ended, for a user who may have looked away meanwhile. */
+  /** How long it stays how an import or an export ended, for a user who may have looked away meanwhile. */
   transferNotice: 8_000,
-  /** Between opening a workspace and showing a chat in it, while its own chats load. */
+  /** From opening a workspace to showing a chat in it, while its own chats load. */
   workspaceSettles: 350,
-  /** Between showing a chat that a search found and finding the text in it; again and again while the chat loads. */
+  /** From showing a chat that a search found to finding the text in it; again and again while the chat loads. */
   beforeFind: 350,
-  /** Between two looks at a busy chat that another program has continued. */
+  /** From one look at a busy chat that another program has continued to the next. */
   catchUp: 1000,
   /** From a change in a composer to the save of all drafts, and how long that may wait for a moment without work. */
   saveDrafts: 500,
   saveDraftsAtMost: 250,
   /** How long a chat's scroll bar stays after its last move. */
   scrollBar: 700,
-  /** As long as the animation of `panel-spotlight`. */
+  /** How long a panel is highlighted: as long as the animation of `panel-spotlight`. */
   spotlight: 1800,
   /** From a load to the start of its queue; the resume of a cut task comes sooner. */
   drainAfterLoad: 1500,
@@ -32,9 +34,9 @@ export const waits = {
   lineCheck: 120_000,
   /** The longest that a chat which was just opened is held at its end while its content grows. */
   keepPinned: 4000,
-  /** Between two looks whether a chat in page storage has grown long. After one that was in vain, twice as long each time. */
+  /** From one look at the length of chats in page storage to the next. After a vain one, twice as long each time. */
   longChat: 20_000,
   longChatAtMost: 3_600_000,
-  /** Between two parts that leave such a chat. */
+  /** From one part that leaves such a chat to the next. */
   betweenParts: 500,
 };

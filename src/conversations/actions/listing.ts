@@ -4,13 +4,16 @@ import type { ConversationIndexEntry } from '../records.ts';
 
 type Placed = Pick<ConversationIndexEntry, 'folder' | 'sharedClone'>;
 
-/** The file may have been edited by hand. */
+/** The title of a chat, which may be anything in a file that was edited by hand. */
 export const titleOf = ({ title }: ConversationIndexEntry): string => (typeof title === 'string' ? title : '');
 
-/** Null stands for having none. What another person shared has no place at all until the user opens it in one. */
+/**
+ * The folder to which a chat belongs; null stands for having none. What another person shared has no place at all until
+ * the user opens it in one.
+ */
 const placeOf = ({ folder, sharedClone }: Placed) => folder || (sharedClone ? undefined : null);
 
-/** Having no folder is a folder too. */
+/** Whether a chat belongs to this folder. Having none is a folder too. */
 export const livesIn = (chat: Placed, folder: string | null | undefined) => placeOf(chat) === (folder || null);
 
 /** The folders by which a chat belongs to some workspace. */
@@ -19,10 +22,13 @@ const homesOf = (workspaces: Workspace[]) =>
     workspaces.flatMap((workspace) => [workspace.folder || null, ...formerFoldersOf(workspace)]),
   );
 
-/** A chat whose workspace was deleted, or that never had one. */
+/** Whether a chat belongs to no workspace, because that was deleted, or there never was one. */
 export const isHomeless = (chat: Placed, workspaces: Workspace[]) => !homesOf(workspaces).has(placeOf(chat));
 
-/** The chats of a workspace, and those of none: they stand in every history, or nobody would find them again. */
+/**
+ * The chats that a workspace's history lists: its own, and those of no workspace. These stand in every history, or
+ * nobody would find them again.
+ */
 export function chatsOfHistory<Chat extends Placed>(
   chats: Chat[],
   inView: Workspace | null,

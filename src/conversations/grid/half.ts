@@ -10,7 +10,7 @@ export interface HalfState {
   halfSide: 'left' | 'right';
   /** The main agent's share of the width. */
   halfMainPct: number;
-  /** By chat, so that a height stays with its agent when others leave the stack. */
+  /** The heights in the stack, by chat, so that each stays with its agent when others leave the stack. */
   halfStackFr: Map<string, number>;
 }
 
@@ -30,7 +30,7 @@ export function parseHalfState(text: string | null): HalfState {
   };
 }
 
-/** Null while the half view is off. */
+/** The text that page storage keeps; null while the half view is off. */
 export function halfStateText({ halfConvId, halfSide, halfMainPct, halfStackFr }: HalfState): string | null {
   if (!halfConvId) return null;
   return JSON.stringify({

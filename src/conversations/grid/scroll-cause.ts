@@ -18,7 +18,10 @@ export const isNearEnd = (area: Measures) => distanceToEnd(area) < NEAR_END;
 export const isResized = (before: Measures, now: Measures) =>
   now.width !== before.width || now.height !== before.height;
 
-/** `headingUp`: the wheel or a key has just asked for earlier messages. */
+/**
+ * Whether the user has scrolled, and not the content or the application. `headingUp`: the wheel or a key has just asked
+ * for earlier messages.
+ */
 export function isUsersMove(before: Measures, now: Measures, headingUp: boolean): boolean {
   const rise = before.top - now.top;
   // Nobody arrives at the very end by going up: the content shrank.

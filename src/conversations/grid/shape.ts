@@ -12,13 +12,16 @@ export interface Area {
 export interface GridPlace {
   r: number;
   c: number;
-  /** The panels in that row. */
+  /** The number of panels in that row. */
   count: number;
 }
 
 export const sumOf = (numbers: readonly number[]) => numbers.reduce((sum, number) => sum + number, 0);
 
-/** Lower is better: the squarest of the cells that can be worked in, else the one that comes closest to that. */
+/**
+ * Rates a cell, lower for a better one: the squarest of the cells that can be worked in, else the one that comes
+ * closest to that.
+ */
 function scoreOf(width: number, height: number): number {
   const room = Math.min(width / MIN_CELL_W, height / MIN_CELL_H);
   return room >= 1 ? Math.abs(Math.log(width / height)) : 1_000_000 - 1000 * room;
@@ -41,7 +44,7 @@ export function sameShape(one: unknown, other: unknown): boolean {
   return one.length === other.length && one.every((entry, index) => entry === other[index]);
 }
 
-/** An index beyond the rows counts as the first place. */
+/** The place of the panel with this index. One beyond the rows counts as the first place. */
 export function placeOf(index: number, counts: readonly number[]): GridPlace {
   let c = index;
   for (const [r, count] of counts.entries()) {

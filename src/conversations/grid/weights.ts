@@ -38,7 +38,10 @@ export function shiftedPair(weights: readonly number[], index: number, part: num
   return [(weights[index - 1] ?? 1) + shift, (weights[index] ?? 1) - shift];
 }
 
-/** The boundary stops where a neighbour would get too small; no other weight changes. */
+/**
+ * Moves the boundary before `index` by `part` of the whole length. It stops where a neighbour would get too small; no
+ * other weight changes.
+ */
 export function moveBoundary(weights: readonly number[], index: number, part: number): number[] {
   const [before, after] = shiftedPair(weights, index, part);
   const pair = before + after;

@@ -5,7 +5,10 @@ import type { QueueState, RetryState, SupervisionState, TurnState } from './turn
 
 /** Which chat the panel shows. Owner: conversations, unless a field names another. */
 export interface BindingState {
-  /** Null until the first save of a new chat, and always for the manager and the loop agent. A deletion clears it. */
+  /**
+   * The id of the chat. Null until the first save of a new one, and always for the manager and the loop agent. A
+   * deletion clears it.
+   */
   convId: string | null;
   /**
    * The whole chat, of which only a part is drawn; whoever adds a message writes here. Only binding or clearing
@@ -13,7 +16,7 @@ export interface BindingState {
    * code that serves every kind of chat asks the `ChatHost`.
    */
   history: ChatMessage[];
-  /** Also outcome and cards: the title that the chat gets at its first save. */
+  /** The title that the chat gets at its first save. outcome and cards set it, too. */
   _pendingTitle?: string | null;
   /** Closed, moved away or deleted with its workspace: nothing may start on it again. */
   _disposed?: boolean;
@@ -21,11 +24,11 @@ export interface BindingState {
 
 export const noChat = (): Fresh<BindingState, '_disposed'> => ({ convId: null, history: [], _pendingTitle: null });
 
-/** Owner: conversations. */
+/** The load of a chat into the panel. Owner: conversations. */
 export interface LoadState {
-  /** Also workspaces: the chat whose place in the layout the panel holds while it loads. Counts as open. */
+  /** The chat whose place in the layout the panel holds while it loads. Counts as open. workspaces sets it, too. */
   _layoutConvId?: string | null;
-  /** Also workspaces and turns: raising it cancels the load under way. */
+  /** Raising it cancels the load under way. workspaces and turns do so, too. */
   _loadGen?: number;
   /** The load under way: its chat, its generation, and `_eleccionN` when it began. */
   _cargandoConv?: string | null;
@@ -40,7 +43,7 @@ export const noLoad = (): Fresh<LoadState, '_loadGen'> => ({
   _eleccionAntesCarga: undefined,
 });
 
-/** Owner: conversations. */
+/** How a reopened panel reads its chat. Owner: conversations. */
 export interface HydrationState {
   /** A reopened panel is reading its history; a save and (turns) a start that come meanwhile wait for it. */
   _hydrating?: boolean;
@@ -54,7 +57,7 @@ export const noHydration = (): Fresh<HydrationState> => ({
   _runAfterHydrate: null,
 });
 
-/** Owner: conversations. */
+/** The model of the agent. Owner: conversations. */
 export interface ModelState {
   /** What the next turn runs on: the agent's own model or a card's. Null is the application's. */
   model: string | null;
@@ -82,7 +85,7 @@ export interface ActivityState {
   busy: boolean;
   /** The last sign of life; the stuck watch of turns also moves it. */
   _lastActivity?: number;
-  /** Also turns: what the agent is doing, for the overview. */
+  /** What the agent is doing, for the overview. turns sets it, too. */
   _lastStatus?: string;
   /** Display names of the turn's models: as they appeared, and as last shown. turns empties both at a start. */
   _turnModelsSeen?: string[];

@@ -6,7 +6,7 @@ import type { LiveChat } from './chat.ts';
  */
 export type Fresh<Group, Stays extends keyof Group = never> = { [Key in Exclude<keyof Group, Stays>]: Group[Key] };
 
-/** Every function among a panel's fields ends a wait, and is called before another value takes its place. */
+/** Gives a panel's fields new values. A function among them ends a wait, and is called before it is replaced. */
 export function renew(panel: LiveChat, ...groups: Partial<LiveChat>[]): void {
   const fresh: Partial<LiveChat> = Object.assign({}, ...groups);
   for (const key of Object.keys(fresh) as (keyof LiveChat)[]) {

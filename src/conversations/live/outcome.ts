@@ -15,7 +15,7 @@ export interface FrozenCard {
   readonly requestId: string | null;
 }
 
-/** Owner: outcome, unless a field names another. */
+/** What a reply has to deliver, and what its directives did. Owner: outcome, unless a field names another. */
 export interface OutcomeState {
   /**
    * The turn's tasks, and their cards by id (null for one that is gone). Every start makes both anew,
@@ -24,7 +24,9 @@ export interface OutcomeState {
   _turnTaskUsers?: ChatMessage[];
   _turnTaskCards?: ReadonlyMap<string, FrozenCard | null>;
 
-  /** Of the reply being applied: each directive's identity to its hash, and the hashes that must not run again. */
+  /**
+   * The identity of each directive of the reply being applied, with its hash, and the hashes that must not run again.
+   */
   _directiveHashes?: Map<string, string>;
   _directiveReplay?: Set<string>;
   /** The names of directives whose earlier attempt has an unknown outcome. */
@@ -47,13 +49,16 @@ export interface OutcomeState {
   /** The cut task that holds other cards' nudges back (`k`), and when it was first seen (`t`). */
   _cortadaVista?: { k: string; t: number } | null;
 
-  /** Also turns: the last of the done lines that are being saved; the queue waits for it. */
+  /** The last of the done lines that are being saved; the queue waits for it. turns sets it, too. */
   _lineaEnVuelo?: Promise<unknown> | null;
-  /** Also turns, manager and cards: the key of the chat whose queue waits for its review line to be written again. */
+  /** The key of the chat whose queue waits for its review line. turns, manager and cards set it, too. */
   _lineaEspera?: string | null;
 }
 
-/** Whoever reads a chat again finds the lines that it still owes on its cards, so the holds of its queue can go. */
+/**
+ * These fields with nothing in them. Whoever reads a chat again finds the lines that it still owes on its cards, so the
+ * holds of its queue can go.
+ */
 export const noOutcome = (): Fresh<OutcomeState> => ({
   _turnTaskUsers: undefined,
   _turnTaskCards: undefined,
@@ -72,9 +77,9 @@ export const noOutcome = (): Fresh<OutcomeState> => ({
   _lineaEspera: null,
 });
 
-/** Owner: cards. */
+/** What ties a panel to the cards at work. Owner: cards. */
 export interface CardRunState {
-  /** Chat key to the number of its review lines that are being saved, whatever chat the panel shows meanwhile. */
+  /** How many review lines of each chat are being saved, by its key, whatever chat the panel shows meanwhile. */
   _guardandoLineas?: Map<string, number>;
   /** The request that a card's stop cut: nothing runs it again, but the queue goes on. turns clears it. */
   _corteDeTarjetaReq?: string | null;
@@ -86,7 +91,10 @@ export interface CardRunState {
   _kbAutoCreate?: object | null;
 }
 
-/** A composer that keeps its words keeps the card that goes with them. */
+/**
+ * These fields with nothing in them but the card of the next message: a composer that keeps its words keeps the card
+ * that goes with them.
+ */
 export const noCardRun = (): Fresh<CardRunState, '_guardandoLineas' | '_pendingKbCard'> => ({
   _corteDeTarjetaReq: null,
   _cardStopReason: undefined,

@@ -12,17 +12,17 @@ export interface TurnState {
   /** The request has settled and its reply is being applied. Only the turn that holds the token releases it. */
   _finalizing?: boolean;
   _finalizingToken?: { reqId: string } | null;
-  /** Fixed at the start, whatever `model` becomes. */
+  /** The model that the turn began with, whatever `model` becomes. */
   _turnModel?: string;
-  /** In a chat that another user shared: that user's rules, which replace the local ones. */
+  /** The rules of the user who shared this chat, which replace the local ones. */
   _ownerRules?: string[];
 
   /** When Enter was pressed for the next turn; 0 once a turn took it. */
   _t0?: number;
   _turnStartedAt?: number;
-  /** 0 until the request is sent. */
+  /** When the request was sent; 0 until then. */
   _sentAt?: number;
-  /** Before that, the turn waits for the user's answer, however long he takes. */
+  /** Set while the turn waits for the user's answer before that, however long he takes. */
   _asksUser?: boolean;
   /** The last turn's working time in ms, as the main process measured it. */
   _trabajadoMs?: number;
@@ -37,7 +37,7 @@ export interface TurnState {
   _steerAfter?: string | false;
   _steerHandled?: string | false;
 
-  /** Also outcome: the stop in memory. Ask `isUserStopped`, which knows the stored ones too. */
+  /** The stop in memory. Ask `isUserStopped`, which knows the stored ones too. outcome sets it, too. */
   _userStopped?: 0 | 1;
   /** The last turn was cut before it finished. */
   _stoppedUnfinished?: boolean;
@@ -82,7 +82,9 @@ export interface QueueEntry {
 }
 
 export interface QueueState {
-  /** Oldest first. conversations restores it with the chat; cards takes the messages of a stopped card out. */
+  /**
+   * What waits, oldest first. conversations restores it with the chat; cards takes out the messages of a stopped card.
+   */
   queue: QueueEntry[];
   /** conversations: the stored queue was read back, so an empty queue may now erase it. */
   _queueRestored?: boolean;
@@ -113,9 +115,9 @@ export interface EngineUpdateAttempt {
 }
 
 /**
- * Waiting for the provider's limit to lift. Also chat and cards end the wait.
- * In this group and the next one, a `…MsgShown` flag keeps the notice of a wait to one, a `…Retrying` flag tells the
- * next start to keep the count, and a set timer counts as a wait: whoever runs or cancels one clears its field.
+ * The wait for the provider's limit to lift. chat and cards end it, too. In this group and the next one, a `…MsgShown`
+ * flag keeps the notice of a wait to one, a `…Retrying` flag tells the next start to keep the count, and a set timer
+ * counts as a wait: whoever runs or cancels one clears its field.
  */
 interface TokenWait {
   _waitingTokens?: boolean;
@@ -129,17 +131,20 @@ export const noTokenWait = (): Fresh<TokenWait> => ({ _waitingTokens: false, _to
 /** Why a task rests between two tries, in the words of its status line. */
 export interface NextTry {
   reason: string;
-  /** By the monotonic clock. Absent for a limit, which has `_tokenResetAt`, and for an update, which takes its time. */
+  /**
+   * When the next try comes, by the monotonic clock. Absent for a limit, which has `_tokenResetAt`, and for an update,
+   * which takes its time.
+   */
   due?: number;
-  /** There is no next try until the user has acted. */
+  /** Set when there is no next try until the user has acted. */
   awaitsUser?: true;
 }
 
 export interface RetryState extends TokenWait {
-  /** Says something only while the chat waits by itself. The next turn clears it. */
+  /** Why the chat rests, while it waits by itself. The next turn clears it. */
   _nextTry?: NextTry | null;
 
-  /** Errors of the provider's API. */
+  /** The retries after errors of the provider's API. */
   _apiRetries?: number;
   _apiRetryTimer?: Cancel | null;
   _apiRetrying?: boolean;
@@ -149,16 +154,16 @@ export interface RetryState extends TokenWait {
   _cortesExternos?: number;
   _corteTimer?: Cancel | null;
 
-  /** Each message of the user may spend one retry of a failing model. */
+  /** Set once the failing model was tried again: each message of the user may spend one such retry. */
   _badModelRetried?: boolean;
   /** The engine versions with which this model was already tried again; each message of the user clears it too. */
   _motorProbado?: { model: string; afters: string[] } | null;
-  /** Outlasts the user's messages, but not the chat: once its update ends, the turn that failed runs again. */
+  /** The engine's update after which the turn that failed runs again. It outlasts the user's messages, not the chat. */
   _cliIntento?: EngineUpdateAttempt;
 
-  /** Accounts given up for their quota during this task. */
+  /** The number of accounts given up for their quota during this task. */
   _cuentasProbadas?: number;
-  /** Account id to when it was last given up for a lost session. */
+  /** When each account was last given up for a lost session, by its id. */
   _cuentasSinSesion?: Map<string, number> | null;
   /** The next turn follows such a change of account, and keeps both. */
   _relevoCuenta?: boolean;
@@ -196,7 +201,10 @@ export interface SupervisionState {
   _silentRestart?: boolean;
 }
 
-/** Without a live copy of the budget, the first judgement takes up the one that is stored with the chat. */
+/**
+ * These fields with nothing in them but a question under way. Without a live copy of the budget, the first judgement
+ * takes up the one that is stored with the chat.
+ */
 export const noSupervision = (): Fresh<SupervisionState, '_stuckChecking'> => ({
   _stuckRestarts: undefined,
   _stuckJudged: undefined,

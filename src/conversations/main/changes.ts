@@ -14,8 +14,8 @@ export interface Change {
 }
 
 /**
- * "deleted": for good, here. "unlisted": a later save may still bring it back, so it is not dead. "elsewhere": another
- * writer did it.
+ * How a chat went. "deleted": for good, here. "unlisted": a later save may still bring it back, so it is not dead.
+ * "elsewhere": another writer did it.
  */
 type Burial = 'deleted' | 'unlisted' | 'elsewhere';
 
@@ -53,7 +53,7 @@ export function createChanges(
   threads: ChatThreads,
   deadConvs: Set<string>,
 ) {
-  /** From the oldest change that may still be taken back. */
+  /** The changes since the oldest one that may still be taken back. */
   const steps: Step[] = [];
 
   const find = (id: string) => state.convFull.find((chat) => chat.id === id);
@@ -105,14 +105,17 @@ export function createChanges(
     };
   }
 
-  /** What the page still sends of a chat that is deleted brings it back only if it is the chat, and used again. */
+  /** Whether a chat that the page sends stays deleted. It comes back only if it is the chat, and used again. */
   function staysDeleted(sent: Conversation, isProof: boolean): boolean {
     if (!deleted.isBuried(sent.id)) return false;
     if (historyOf(sent).length === 0) return true;
     return !isProof && state.deletedElsewhere.has(sent.id) && deleted.isDeleted(sent);
   }
 
-  /** The page may not have seen yet what another writer added. Its copy is one more version then. */
+  /**
+   * Joins what the page sends with the stored chat. The page may not have seen yet what another writer added: its copy
+   * is one more version then.
+   */
   function joinSent(stored: Conversation, patch: ConversationPatch, seen: Conversation): JoinedChat {
     const joined = joinChats(stored, mergeConv(seen, patch), seen);
     if (holdsAllOf(patch.messages ?? [], historyOf(joined.chat))) state.outdated.delete(patch.id);

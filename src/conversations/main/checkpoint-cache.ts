@@ -44,7 +44,7 @@ export function createCheckpointCache(services: Services, file: string) {
   return {
     invalidate,
 
-    /** None for a request with queue proofs, which always goes to the disk. */
+    /** The key of a request; none for one with queue proofs, which always goes to the disk. */
     key(request: { id: string } & SaveProofs): CheckpointKey | undefined {
       return request.verifyQueue ? undefined : { id: request.id, text: JSON.stringify(request) };
     },
@@ -54,7 +54,10 @@ export function createCheckpointCache(services: Services, file: string) {
       return entry !== undefined && isStill(entry.identity) && entry.text === text;
     },
 
-    /** A change in memory during the read leaves what was read true, and only spoils the receipt. */
+    /**
+     * Reads the file, with a receipt of what it was then. A change in memory during the read leaves what was read true,
+     * and only spoils the receipt.
+     */
     async read<Data>(action: () => Promise<Data>): Promise<Receipt<Data>> {
       try {
         const before = { identity: identity(), generation };

@@ -27,7 +27,9 @@ export function createDeletedChats(services: Services, convFile: string, replace
     isUnwritten = true;
   }
 
-  /** False when the file cannot be read, and so must stay. One that makes no sense can be replaced. */
+  /**
+   * Takes in what the file holds, and replaces one that makes no sense. False when it cannot be read, and must stay.
+   */
   function takeIn(): boolean {
     const read = readFileBounded(services.fs, path, SIZE_MAX);
     if (!read.ok && read.reason !== 'enoent') return false;
@@ -58,7 +60,7 @@ export function createDeletedChats(services: Services, convFile: string, replace
       known = joinDeletions(known, others);
     },
 
-    /** Joined with what the file holds by now. Rejects when it cannot be written. */
+    /** Writes what is known, joined with what the file holds by now. Rejects when it cannot be written. */
     async write(): Promise<void> {
       if (!isUnwritten) return;
       if (!takeIn()) throw new Error(`${basename(path)} could not be read`);

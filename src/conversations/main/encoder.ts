@@ -17,7 +17,7 @@ const CLOSE = Buffer.from(']');
 
 interface Run {
   messages: ChatMessage[];
-  /** With the comma that joins it to the run before. */
+  /** Their text, with the comma that joins it to the run before. */
   bytes: Buffer;
 }
 
@@ -94,7 +94,10 @@ async function filterFrom(chat: Conversation, start: number, filter: ChatEdit, p
   return changed;
 }
 
-/** `unseen` is the filter, when it has seen only the older copy of the chat. It is spared what is still the same. */
+/**
+ * Encodes a chat, and reuses what the older copy has in common with it. `unseen` is the filter, when it has seen only
+ * that copy. It is spared what is still the same.
+ */
 async function encodeChat(
   { chat, runs }: Encoded,
   old: Encoded | undefined,
@@ -130,7 +133,7 @@ export function listPieces(elements: Buffer[][]): Buffer[] {
 export function createEncoder() {
   const byId = new Map<string, Encoded>();
 
-  /** Every change in place but the filter's goes through here, because it outdates the chat's bytes. */
+  /** Changes a chat in place, and drops its bytes. Every such change but the filter's goes through here. */
   function edit(chat: Conversation, change: ChatEdit): number {
     let changes: number | undefined;
     try {
@@ -158,7 +161,7 @@ export function createEncoder() {
     return encoded.pieces;
   }
 
-  /** The chats, then the strays. One call at a time. */
+  /** Encodes the chats, then the strays. One call at a time. */
   async function encode(
     chats: Conversation[],
     strays: unknown[],

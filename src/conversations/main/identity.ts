@@ -11,7 +11,10 @@ export const EXACT = { bigint: true } as const;
 
 const isSame = (a: BigIntStats, b: BigIntStats) => a.dev === b.dev && a.ino === b.ino;
 
-/** Outlasts a rename, and changes with the content. A touch changes it too, so a new stamp is only a suspicion. */
+/**
+ * What tells one state of a file from another. It outlasts a rename, and changes with the content. A touch changes it
+ * too, so a new stamp is only a suspicion.
+ */
 export function stampOf({ dev, ino, size, mtimeNs }: BigIntStats): string {
   return [dev, ino, size, mtimeNs].join(':');
 }

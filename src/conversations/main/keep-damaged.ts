@@ -4,7 +4,10 @@ import { attemptAsync } from '../../base/answer.ts';
 import { flushAsync } from '../../base/main/flush.ts';
 import type { FileSystem, Services } from '../../base/main/services.ts';
 
-/** "corrupt": the user's own, from before this run. "unread": what another program left in its place since. */
+/**
+ * Where a damaged file came from. "corrupt": the user's own, from before this run. "unread": what another program left
+ * in its place since.
+ */
 export type Damage = 'corrupt' | 'unread';
 
 const UNREAD_KEPT = 3;
@@ -20,14 +23,16 @@ async function copyWhole(fs: FileSystem, path: string, copy: string): Promise<vo
   }
 }
 
-/** A program that damages the file again and again would otherwise fill the disk. */
+/**
+ * Deletes the oldest of these copies: a program that damages the file again and again would otherwise fill the disk.
+ */
 async function removeOldUnread({ promises }: FileSystem, path: string): Promise<void> {
   const start = `${basename(path)}.unread-`;
   const copies = (await promises.readdir(dirname(path))).filter((name) => name.startsWith(start)).sort();
   for (const name of copies.slice(0, -UNREAD_KEPT)) await promises.unlink(join(dirname(path), name));
 }
 
-/** Rejects when it can be kept in no way. */
+/** Gives a damaged file a second name. Rejects when it can be kept in no way. */
 export async function keepDamaged({ fs, clock }: Services, path: string, kind: Damage): Promise<void> {
   let time = clock.now();
   while (fs.lstatSync(`${path}.${kind}-${time}`, { throwIfNoEntry: false })) time++;

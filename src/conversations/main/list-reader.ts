@@ -15,7 +15,7 @@ const OPEN_RECORD = 0x7b;
 const CLOSE_RECORD = 0x7d;
 const BLANK = 0x20;
 
-/** A text of the user can never hold these: there, each quote has a backslash before it. */
+/** How chats, histories and messages begin. No text of the user holds these: there, quotes have a backslash. */
 const CHAT = Buffer.from('{"id":"');
 const MESSAGES = Buffer.from('"messages":[');
 const MESSAGE = Buffer.from('{"role":"');
@@ -42,7 +42,7 @@ export interface StoredList {
 export interface Reading {
   pause: Pause;
   parse(text: string): unknown;
-  /** The value that these very bytes are known to hold. */
+  /** Answers the value that these very bytes are known to hold. */
   recall?(bytes: Buffer): unknown;
 }
 
@@ -76,7 +76,7 @@ function indexOf(bytes: Buffer, sign: Buffer, from: number, limit: number): numb
   return at < 0 || at >= limit ? limit : at;
 }
 
-/** The next record with a history. Cards and files that a message carries have ids too. */
+/** Where the next chat begins: the next record with a history. Cards and files that a message carries have ids too. */
 function nextChat(bytes: Buffer, from: number): number {
   let history = bytes.indexOf(MESSAGES, from);
   let at = bytes.indexOf(CHAT, from);
@@ -91,12 +91,14 @@ function nextChat(bytes: Buffer, from: number): number {
 
 interface Elements {
   items: StoredItem[];
-  /** Behind the end of the list; -1 for one that was cut. */
+  /** The place behind the end of the list; -1 for one that was cut. */
   end: number;
   isDamaged: boolean;
 }
 
-/** The elements from `from` on, which is behind the opening bracket. `next` finds where to go on behind a damage. */
+/**
+ * Reads the elements from `from` on, which is behind the opening bracket. `next` finds where to go on behind a damage.
+ */
 async function readElements(
   bytes: Buffer,
   from: number,
@@ -135,7 +137,7 @@ export async function readStoredList(bytes: Buffer, { pause, parse, recall }: Re
     return isWhole ? parsed(textOf(span)) : undefined;
   }
 
-  /** A damaged chat keeps the messages that can be read. */
+  /** Reads a chat message by message. A damaged one keeps those that can be read. */
   async function readByMessage({ start, end }: Span, isWhole: boolean): Promise<unknown> {
     const opening = indexOf(bytes, MESSAGES, start, end) + MESSAGES.length;
     if (opening > end) return undefined;

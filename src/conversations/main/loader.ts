@@ -12,10 +12,7 @@ export function createLoader(parts: StoreParts, writer: Writer) {
   const { context, state, file, deleted, encoder, notices, checkpoints, unsaved } = parts;
   let isTried = false;
 
-  /**
-   * Loads the file in one go, so that no change can slip in between. False for one that takes longer, or cannot be read
-   * at all.
-   */
+  /** Loads the file in one go, so that no change slips in between. False when it takes longer, or cannot be read. */
   function loadAtOnce(): boolean {
     const stored = rootIsThere(context) ? file.load() : null;
     if (stored === null) return false;
@@ -35,7 +32,9 @@ export function createLoader(parts: StoreParts, writer: Writer) {
     return true;
   }
 
-  /** Comes before every use of the list. A file that is not loaded here is read, and joined to the list, in turn. */
+  /**
+   * Loads the file once, before the first use of the list. One that fails here is read, and joined to the list, later.
+   */
   function loadNow(): void {
     if (isTried) return;
     isTried = true;
@@ -45,7 +44,7 @@ export function createLoader(parts: StoreParts, writer: Writer) {
     void writer.look();
   }
 
-  /** The page has taken over the state of an export copy, and the paths in the chats have yet to follow. */
+  /** Loads the file anew, once the page has the state of an export copy, which the paths in the chats must follow. */
   function loadAgain(): void {
     encoder.clear();
     Object.assign(state, { convFull: [], strays: [], rebaseUnwritten: false });

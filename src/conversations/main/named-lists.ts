@@ -4,7 +4,7 @@ import type { SentConversation } from '../channels.ts';
 import { joinParts } from '../record/history-changes.ts';
 import type { ChatMessage, HistoryChanges } from '../records.ts';
 
-/** Several saves may be on their way at once, and there may be a second page. */
+/** How many lists of a chat are kept: several saves may be on their way at once, and there may be a second page. */
 const LISTS_KEPT = 8;
 
 export type WholeConversation<Sent extends SentConversation> = Omit<Sent, 'changes' | 'listName'>;

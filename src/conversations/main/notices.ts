@@ -37,13 +37,13 @@ export function createNotices(context: MainContext) {
       setUnread(DAMAGED, 'what could be read is shown, and the damaged file is kept under a name of its own');
     },
 
-    /** Another program's version that cannot be read whole gets a name of its own before ours takes its place. */
+    /** Tells that another program's version could not be read whole. It is kept under a name of its own. */
     replaced(): void {
       attempt(() => context.sendToPage('zuv:store-trouble', { trouble: 'replaced' }));
       context.logError('conv store REPLACED by a damaged file — what could be read is merged, and the file is kept');
     },
 
-    /** The damage of a file stays a loss, although the file can be used again. */
+    /** Notes that the file can be read. The damage of a file stays a loss, although the file can be used again. */
     readable(): void {
       if (unread !== DAMAGED) unread = undefined;
     },
@@ -62,7 +62,10 @@ export function createNotices(context: MainContext) {
       context.logError('conv store saved again');
     },
 
-    /** Another writer's work, or a branch that was made of it, is in the list. Told of one branch for each chat. */
+    /**
+     * Tells that another writer's work, or a branch that was made of it, is in the list. New branches are named, unless
+     * their chat had one before.
+     */
     merged({ convFull }: StoreState, before: readonly Conversation[], changed: string[]): void {
       const branched = new Set(before.map(({ branchOf }) => branchOf));
       const forked = convFull.filter(({ branchOf }) => branchOf && !branched.has(branchOf)).map(({ id }) => id);

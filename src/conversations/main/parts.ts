@@ -21,7 +21,7 @@ export interface StoreParts {
   encoder: Encoder;
   lists: NamedLists;
   notices: Notices;
-  /** In web mode only. */
+  /** The proven saves, in web mode only. */
   checkpoints?: CheckpointCache;
 }
 

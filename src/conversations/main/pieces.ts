@@ -19,12 +19,12 @@ export async function writePieces(handle: FileHandle, pieces: Buffer[]): Promise
   }
 }
 
-/** As many bytes as are read at once, to their place in the buffer. Answers how many there were. */
+/** Reads as many bytes as go at once, to their place in the buffer. Answers how many there were. */
 export async function readFilePiece(handle: FileHandle, bytes: Buffer, at: number): Promise<number> {
   return (await handle.read(bytes, at, Math.min(CHUNK, bytes.length - at), at)).bytesRead;
 }
 
-/** The last few bytes as text. Throws when the file cannot be read. */
+/** Reads the last few bytes as text. Throws when the file cannot be read. */
 export function readEnd(fs: FileSystem, file: string, size: number): string {
   const bytes = Buffer.alloc(Math.min(size, 16));
   const fd = fs.openSync(file, fs.constants.O_RDONLY | fs.constants.O_NONBLOCK);

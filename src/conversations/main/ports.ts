@@ -14,10 +14,9 @@ export type ChatEdit = (conversation: Conversation) => number;
 /** Keeps a page's older copy of a chat from bringing a purged card back into the file. */
 export interface PurgeFilter {
   /**
-   * Asked before every write, which waits for it: what turns the snapshots of purged cards into husks, or nothing when
-   * there are none.
-   * It stays the same function for as long as it would do the same, and it judges each message by itself, so what
-   * it has seen needs no second look. The write goes on if either fails.
+   * Answers what turns the snapshots of purged cards into husks, or nothing when there are none. It is asked before
+   * every write, which waits for it. It stays the same function for as long as it would do the same, and it judges each
+   * message by itself, so what it has seen needs no second look. The write goes on if either fails.
    */
   current(): Promise<ChatEdit | undefined>;
 }
@@ -26,9 +25,9 @@ export interface PurgeFilter {
 export interface StoredChats {
   /** Loads the file when no page has asked yet. The page's first load then takes over this list. */
   loadWithoutPage(): Promise<void>;
-  /** A load has produced a list. */
+  /** Whether a load has produced a list. */
   isLoaded(): boolean;
-  /** Not all stored chats can be reached, so nothing can be said to be gone from them. */
+  /** Whether some stored chats cannot be reached, so that nothing can be said to be gone from them. */
   isReadOnly(): boolean;
   /** Runs `edit` over every chat in memory, letting other work in between, and answers the sum. Asks for no write. */
   editEach(edit: ChatEdit): Promise<number>;
@@ -36,6 +35,6 @@ export interface StoredChats {
   writeConvFull(): void;
   /** Resolves when no write runs or waits. In web mode it then fails unless the last one is on the device. */
   convFlushedRef(): Promise<void>;
-  /** The last write failed and no other is pending. */
+  /** Whether the last write failed and no other is pending. */
   convWriteFailed(): boolean;
 }

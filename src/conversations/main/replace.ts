@@ -16,13 +16,13 @@ const RANDOM_DRAFT = /^(.+)\.[\w-]{43}\.tmp$/;
 
 export interface Replacement {
   pieces: Buffer[];
-  /** The last look at the old file. What it throws leaves that file in place. */
+  /** Takes the last look at the old file. What it throws leaves that file in place. */
   beforeRename(): Promise<void>;
-  /** The new file has its name, even if the write should fail from here on. */
+  /** Called once the new file has its name, even if the write should fail from here on. */
   renamed(stamp: string): void;
 }
 
-/** Web mode answers the new file's identity. */
+/** Replaces a file. In web mode it answers the new file's identity. */
 export type ReplaceFile = (services: Services, file: string, work: Replacement) => Promise<string | undefined>;
 
 async function replace(services: Services, file: string, draft: string, work: Replacement): Promise<BigIntStats> {
@@ -47,8 +47,8 @@ async function replace(services: Services, file: string, draft: string, work: Re
 }
 
 /**
- * Each profile has a draft of its own, which its next write clears after a crash. Two writers that met in one would give
- * half a file its name.
+ * Makes the way in which the desktop replaces a file. Each profile has a draft of its own, which its next write clears
+ * after a crash. Two writers that met in one would give half a file its name.
  */
 export function desktopWriter({ services, profile }: MainContext): ReplaceFile {
   // The path alone may be the same on two computers.
@@ -62,14 +62,14 @@ export function desktopWriter({ services, profile }: MainContext): ReplaceFile {
   };
 }
 
-/** No later write uses such a name again, and each is as large as the store. */
+/** Deletes drafts that a crash has left: no later write uses such a name again, and each is as large as the store. */
 async function removeLeftDrafts({ promises }: FileSystem, folder: string, name: string): Promise<void> {
   for (const left of await promises.readdir(folder)) {
     if (RANDOM_DRAFT.exec(left)?.[1] === name) await promises.unlink(join(folder, left));
   }
 }
 
-/** For web mode, where agents must not be able to steer the write with a link. Answers the new file's identity. */
+/** Replaces a file in web mode, where no agent may steer the write with a link. Answers the new file's identity. */
 export async function writeDurableFile(services: Services, file: string, work: Replacement): Promise<string> {
   const folder = openFolderWithoutLinks(services, dirname(file));
   try {

@@ -1,7 +1,7 @@
 import type { Conversation } from '../records.ts';
 
 export interface StoreState {
-  /** Neither the list nor a chat in it changes in place, except by a `ChatEdit`: a change makes new ones. */
+  /** All chats. Neither the list nor a chat in it changes in place, except by a `ChatEdit`: a change makes new ones. */
   convFull: Conversation[];
   /** Elements of a hand-edited file that are no chats. They are written back, and otherwise left alone. */
   strays: unknown[];

@@ -18,19 +18,19 @@ import type { ReplaceFile } from './replace.ts';
 /** The largest list that is written. Earlier versions of the application read no larger one. */
 export const CONV_MAX = 192 * MiB;
 
-/** A larger one could not be held in memory. */
+/** The largest list that is read: a larger one could not be held in memory. */
 const READ_MAX = GiB;
 
 const NO_FILE = '';
 
 interface Known {
-  /** Empty for a missing file. */
+  /** What told its state from others; empty for a missing file. */
   stamp: string;
   pieces: Buffer[];
   chats: Conversation[];
   /** The bytes of each chat, once they are asked for. */
   bytesOf?: Map<string, Buffer[]>;
-  /** Of a file that is damaged and has no copy yet. */
+  /** Where the damage of a file came from that has no copy yet. */
   damage?: Damage;
   /** Another file stands in its place, and was not read yet. */
   isReplaced?: boolean;
@@ -41,14 +41,14 @@ export interface FoundList extends StoredList {
   bytes: Buffer;
 }
 
-/** Another program is writing the file, or has done so since. It must be taken in before it is replaced. */
+/** Thrown when another program is writing the file, or has done so since. It must be taken in before it is replaced. */
 export class FileChanged extends Error {
   override message = 'another program keeps writing the file';
 }
 
 type Reading = { pause: Pause; parse(text: string): unknown };
 
-/** Only what this application writes starts like this. Anything else is read like new. */
+/** The id of the chat in these bytes, if this application wrote them. Any other is read like a new one. */
 const idIn = (bytes: Buffer) => /^\{"id":"([^"\\]+)"/.exec(bytes.toString('latin1', 0, 200))?.[1] ?? '';
 
 const chatsIn = (list: StoredList) => list.items.map(({ value }) => value).filter(isChat);
@@ -63,7 +63,7 @@ async function bytesOfEach(known: Known, pause: Pause): Promise<Map<string, Buff
   return bytesOf;
 }
 
-/** Its callers take turns: nothing here may run beside a write. */
+/** Opens a file of chats. Its callers take turns: nothing here may run beside a write. */
 export function createStoreFile(services: Services, path: string, replaceFile: ReplaceFile) {
   const { fs } = services;
   const { promises } = fs;
@@ -78,7 +78,7 @@ export function createStoreFile(services: Services, path: string, replaceFile: R
     }
   }
 
-  /** Rejects when the file cannot be read. */
+  /** Whether the file still holds what is known of it. Rejects when it cannot be read. */
   const isUnchanged = async () => known !== undefined && (await fileHolds(fs, path, known.pieces));
 
   async function readBytes(): Promise<{ bytes: Buffer; stamp: string } | undefined> {
@@ -101,7 +101,7 @@ export function createStoreFile(services: Services, path: string, replaceFile: R
     }
   }
 
-  /** Nothing when there is no file. Rejects for one that cannot be read. */
+  /** Reads the list. Nothing when there is no file. Rejects for one that cannot be read. */
   async function readList({ pause, parse }: Reading): Promise<FoundList | undefined> {
     const found = await readBytes().catch((failure) => {
       if (isMissing(failure)) return undefined;
@@ -127,7 +127,7 @@ export function createStoreFile(services: Services, path: string, replaceFile: R
     /** The chats that it held when it was last read or written here. */
     chats: (): readonly Conversation[] => known?.chats ?? [],
 
-    /** Those of them that are still there, as far as the last look could tell. */
+    /** The chats among them that are still there, as far as the last look could tell. */
     heldChats: (): readonly Conversation[] =>
       known && known.stamp !== NO_FILE && !known.isReplaced ? known.chats : [],
 
@@ -136,8 +136,8 @@ export function createStoreFile(services: Services, path: string, replaceFile: R
     },
 
     /**
-     * The text of a file that seems sound; nothing for a missing one; null for one that only `readList` can read. Throws
-     * when it cannot be read at all.
+     * Reads the text of a file that seems sound; nothing for a missing one; null for one that only `readList` can read.
+     * Throws when it cannot be read at all.
      */
     load(): string | null | undefined {
       // Taken first: should the file change under the read, the stamp is the one that is out of date.
@@ -155,7 +155,7 @@ export function createStoreFile(services: Services, path: string, replaceFile: R
       if (known) known.chats = chats;
     },
 
-    /** Costs one look at the file's status, unless another program has touched it. */
+    /** Whether the file has changed. Costs one look at its status, unless another program has touched it. */
     async hasChanged(): Promise<boolean> {
       const stamp = await currentStamp();
       if (!known) return true;
@@ -166,7 +166,7 @@ export function createStoreFile(services: Services, path: string, replaceFile: R
       return false;
     },
 
-    /** From now on the file may be replaced. `found` is nothing for a missing one. */
+    /** Notes that the list holds what was found: the file may be replaced now. `found`: nothing for a missing one. */
     takenIn(found: FoundList | undefined): void {
       const kind = known ? 'unread' : 'corrupt';
       if (found) {
@@ -178,7 +178,7 @@ export function createStoreFile(services: Services, path: string, replaceFile: R
       }
     },
 
-    /** What the file holds now; nothing when it is missing. Rejects when it cannot be read or is damaged. */
+    /** Reads what the file holds now; nothing when it is missing. Rejects when it cannot be read or is damaged. */
     async read(reading: Reading): Promise<Conversation[] | undefined> {
       if (known && (await attemptAsync(isUnchanged))) return known.chats;
       const found = await readList(reading);
@@ -186,7 +186,7 @@ export function createStoreFile(services: Services, path: string, replaceFile: R
       return found && chatsIn(found);
     },
 
-    /** Rejects with `FileChanged` rather than replace what was not taken in. Web mode answers the file's identity. */
+    /** Replaces the file, unless it holds what was not taken in (`FileChanged`). Web mode answers its identity. */
     write({ pieces, bytesOf }: EncodedList, chats: Conversation[]): Promise<string | undefined> {
       return replaceFile(services, path, {
         pieces,

@@ -29,13 +29,13 @@ export interface ConversationStore extends StoredChats {
   deadConvs: ReadonlySet<string>;
   /** All messages of a chat of which the page tells only what has changed; nothing when the store lacks the older list. */
   messagesSince(id: string, changes: HistoryChanges): ChatMessage[] | undefined;
-  /** Empty for a chat that is unknown or has none. */
+  /** The title of a chat; empty for one that is unknown or has none. */
   titleOf(id: string): string;
   /** Whether every change until now is written. Unlike `convFlushedRef`, it does not wait for saves to cease. */
   caughtUp(): Promise<boolean>;
   /**
-   * For a quit. True when nothing would be lost by ending now: every change is written, or waits in the profile for the
-   * next start. It may be asked again at any time.
+   * Keeps what is unsaved before a quit. True when nothing would be lost by ending now: every change is written, or
+   * waits in the profile for the next start. It may be asked again at any time.
    */
   keepUnsaved(): Promise<boolean>;
   register(): void;
@@ -78,7 +78,7 @@ function registerChannels({ registry, services }: MainContext, open: () => OpenS
     return open();
   }
 
-  /** Nothing looks at a patch before it holds all messages. */
+  /** Saves a patch once it holds all messages: nothing looks at it before. */
   function completed<Sent extends SentConversation, Result>(
     sent: Sent,
     save: (patch: WholeConversation<Sent>) => Result,
@@ -120,7 +120,7 @@ function registerChannels({ registry, services }: MainContext, open: () => OpenS
   registry.handle('conv:lines-on-disk', (keys) => open().verified.linesOnDisk(keys));
 }
 
-/** The one owner of every conversation. It may be created before the data root is known, and waits to be used. */
+/** Makes the one owner of every conversation. It may be created before the data root is known, and waits to be used. */
 export function createConversationStore(context: MainContext, ports: StorePorts): ConversationStore {
   const deadConvs = new Set<string>();
   let store: OpenStore | undefined;

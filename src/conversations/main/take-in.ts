@@ -11,7 +11,7 @@ import type { Changes } from './changes.ts';
 import type { StoreParts } from './parts.ts';
 import { FileChanged, type FoundList } from './store-file.ts';
 
-/** Nothing is wrong with the file. Its drive is not there, which others tell the user. */
+/** Thrown when the drive of the file is not there, which others tell the user. Nothing is wrong with the file. */
 export class RootAway extends Error {}
 
 const byId = (chats: readonly Conversation[]) => new Map(chats.map((chat) => [chat.id, chat]));
@@ -28,7 +28,7 @@ export function createTakeIn(parts: StoreParts, changes: Changes) {
     return JSON.parse(moved);
   }
 
-  /** The page still has the versions before. */
+  /** Tells the page what has changed: it still has the versions before. */
   function tellPage(before: readonly Conversation[]): void {
     if (!state.indexSent) return;
     const now = byId(state.convFull);
@@ -86,7 +86,10 @@ export function createTakeIn(parts: StoreParts, changes: Changes) {
     if (isFirst && !state.rebaseUnwritten) clearConvMove(context);
   }
 
-  /** It is tried again with the next look, and nothing replaces it until then. */
+  /**
+   * Logs that the chats in the profile could not be taken in. They are tried again with the next look, and nothing
+   * replaces them until then.
+   */
   function noteUnsaved(failure: unknown): void {
     if (!isUnsavedTold) context.logError(`the chats of the last run that wait in the profile: ${messageOf(failure)}`);
     isUnsavedTold = true;
@@ -102,7 +105,7 @@ export function createTakeIn(parts: StoreParts, changes: Changes) {
     state.unwritten = true;
   }
 
-  /** Rejects when the file cannot be read, which then must stay as it is. */
+  /** Takes in what others have written. Rejects when the file cannot be read, which then must stay as it is. */
   return async function takeIn(): Promise<void> {
     if (!unsaved.isTakenIn()) await takeInUnsaved().catch(noteUnsaved);
     try {

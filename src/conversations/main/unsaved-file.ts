@@ -21,8 +21,8 @@ export interface UnsavedChats {
 }
 
 /**
- * One for each data root: what waits for a drive must not get into another root's chats. A root that refuses to be
- * written has no id yet, and may get one later.
+ * The path of the file. There is one for each data root: what waits for a drive must not get into another root's chats.
+ * A root that refuses to be written has no id yet, and may get one later.
  */
 function unsavedFile({ services: { fs }, profile }: MainContext): string {
   const pathFor = (root: string) => join(profile, `unsaved-chats-${sha256Hex(root).slice(0, 12)}.json`);
@@ -45,7 +45,7 @@ export function createUnsavedFile(context: MainContext) {
     /** Whether something may wait that is not in the list yet. */
     isWaiting: () => !file.isKnown() && context.services.fs.existsSync(path),
 
-    /** Rejects when it is there and cannot be read. It is not replaced then. */
+    /** Reads what waits here. Rejects when the file is there and cannot be read. It is not replaced then. */
     async takeIn(pause: Pause, parse: (text: string) => unknown): Promise<UnsavedChats | undefined> {
       const found = await file.readList({ pause, parse });
       // It goes once the list is saved, and nothing else holds what could not be read of it.
@@ -65,7 +65,7 @@ export function createUnsavedFile(context: MainContext) {
       isThere = true;
     },
 
-    /** Their file holds everything now. */
+    /** Deletes what waits here: the chats' own file holds everything now. */
     clear(): void {
       if (!isThere) return;
       file.remove();

@@ -11,7 +11,7 @@ import type { CheckpointKey } from './checkpoint-cache.ts';
 import type { StoreParts } from './parts.ts';
 import { NOT_DURABLE, type Writer } from './writer.ts';
 
-/** For checkpoints that left the page together to arrive. */
+/** How long checkpoints that left the page together have to arrive, in ms. */
 const GATHERING = 30;
 
 const PROVEN = { ok: true, error: '' } as const;
@@ -56,7 +56,10 @@ export function createVerified({ context, checkpoints }: StoreParts, writer: Wri
 
   let gathering: Promise<void> | undefined;
 
-  /** The page saves all its chats at once. In one write they prove each other; of two, the second undoes the first's proof. */
+  /**
+   * Waits for the others: the page saves all its chats at once. In one write they prove each other; of two, the second
+   * undoes the first's proof.
+   */
   function gathered(): Promise<void> {
     gathering ??= pause(context.services.clock, GATHERING).finally(() => {
       gathering = undefined;
@@ -84,7 +87,10 @@ export function createVerified({ context, checkpoints }: StoreParts, writer: Wri
   }
 
   return {
-    /** Does nothing for a checkpoint that is on disk as it is. Its messages are put together only when it has to be saved. */
+    /**
+     * Saves a chat, and answers once it is proven. A checkpoint that is on disk as it is needs nothing: its messages
+     * are put together only when it has to be saved.
+     */
     async upsertSync<Sent extends { id: string }>(
       sent: Sent,
       isCheckpoint: boolean,
@@ -123,7 +129,10 @@ export function createVerified({ context, checkpoints }: StoreParts, writer: Wri
       }
     },
 
-    /** In turn, because a plain save answers before it writes and its line would be reported missing. */
+    /**
+     * Which done lines stand in the file. It is read in turn, because a plain save answers before it writes and its
+     * line would be reported missing.
+     */
     linesOnDisk: (asked: string[]) =>
       writer.inTurn(async (): Promise<Answer<{ lines: string[] }, { lines: [] }>> => {
         try {

@@ -9,7 +9,10 @@ import { waits } from '../waits.ts';
 
 const VERSIONS_KEPT = 200;
 
-/** Short work also for a long chat or a huge message, because each save asks for it. */
+/**
+ * What tells one version of a chat from another. It is short work also for a long chat or a huge message, because each
+ * save asks for it.
+ */
 function digestOf(chat: Conversation): string {
   const messages = historyOf(chat);
   const { role, ts, text, content } = messages.at(-1) ?? {};
@@ -20,10 +23,13 @@ function digestOf(chat: Conversation): string {
 export function createVersions(clock: Clock) {
   const replaced = new Map<string, Set<string>>();
   const overruledAt = new Map<string, number>();
-  /** An answer holds for as long as the same copy of the chat is asked about. */
+  /** The answers so far. Each holds for as long as the same copy of the chat is asked about. */
   const answers = new WeakMap<Conversation, boolean>();
 
-  /** What comes back at once is no old file, but the will of another writer, who would overrule us as often. */
+  /**
+   * Whether to overrule a version that comes back. What does so at once is no old file, but the will of another writer,
+   * who would overrule us as often.
+   */
   function overrule(chat: Conversation): boolean {
     const digest = digestOf(chat);
     const now = clock.now();
@@ -50,7 +56,7 @@ export function createVersions(clock: Clock) {
   return {
     isOutdated,
 
-    /** The file holds `next` in the place of `old`. */
+    /** Notes that the file holds `next` in the place of `old`. */
     follow(old: readonly Conversation[], next: readonly Conversation[]): void {
       const current = new Map(next.map((chat) => [chat.id, chat]));
       for (const chat of old) {

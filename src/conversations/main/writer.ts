@@ -24,16 +24,16 @@ const TRIES = 5;
 
 interface Written {
   chats: Conversation[];
-  /** In web mode only. */
+  /** What tells the written file from any other, in web mode only. */
   identity?: string;
-  /** Their file did not take them, and the profile holds those that it lacks. */
+  /** Set when their file did not take them, and the profile holds those that it lacks. */
   isAside?: boolean;
 }
 
 interface ReadBack {
-  /** Nothing when the file is missing. */
+  /** The chats on disk; nothing when the file is missing. */
   disk: Conversation[] | undefined;
-  /** In web mode, when the file that was read is the one that was written. */
+  /** The proof in web mode, when the file that was read is the one that was written. */
   receipt?: Receipt;
 }
 
@@ -52,7 +52,7 @@ export function createWriter(parts: StoreParts, purgeFilter: PurgeFilter, takeIn
   const { context, state, file, unsaved, deleted, versions, encoder, notices, checkpoints } = parts;
   const { clock } = context.services;
   const inTurn = createQueue();
-  /** Apart, because a quit keeps what it can beside a write that hangs. */
+  /** The turns of what is kept in the profile: a quit keeps what it can beside a write that hangs. */
   const asideInTurn = createQueue();
   let waiting: Round | undefined;
   let writing = false;
@@ -63,7 +63,10 @@ export function createWriter(parts: StoreParts, purgeFilter: PurgeFilter, takeIn
 
   const earlierTurns = () => inTurn(() => {});
   const isBusy = () => writing || waiting !== undefined;
-  /** The user has been told why nothing is written there, so only the loss of the way out is news. */
+  /**
+   * Whether the file is known to be out of reach. The user has been told why nothing is written there, so only the loss
+   * of the way out is news.
+   */
   const isOutOfReach = () => state.isUnread || !rootIsThere(context);
 
   async function encodeList(chats: Conversation[]): Promise<EncodedList> {
@@ -85,7 +88,7 @@ export function createWriter(parts: StoreParts, purgeFilter: PurgeFilter, takeIn
     return { chats, identity };
   }
 
-  /** What another program has written meanwhile is taken in first, so it is never replaced unread. */
+  /** Writes the list. What another program has written meanwhile is taken in first, so it is never replaced unread. */
   async function writeList(): Promise<Written> {
     let isTakenIn = file.isKnown() && unsaved.isTakenIn();
     for (let left = TRIES; ; left--) {
@@ -127,7 +130,7 @@ export function createWriter(parts: StoreParts, purgeFilter: PurgeFilter, takeIn
     }
   }
 
-  /** Another disk may have room, or be there. Answers the chats that the file lacks. */
+  /** Keeps in the profile what the file lacks, and answers it: another disk may have room, or be there. */
   const keepAside = () =>
     asideInTurn(async (): Promise<Written | undefined> => {
       const saved = new Set(file.heldChats());
@@ -147,7 +150,7 @@ export function createWriter(parts: StoreParts, purgeFilter: PurgeFilter, takeIn
 
   const readFile = () => file.read({ pause: pacing(clock), parse: JSON.parse });
 
-  /** What the disk holds, with what waits in the profile. Nothing when there is no file. To be asked in turn. */
+  /** Reads what the disk holds, with what waits in the profile. Nothing when there is no file. To be asked in turn. */
   async function readChats(): Promise<Conversation[] | undefined> {
     const [stored, aside] = [await readFile(), await unsaved.read(pacing(clock))];
     if (aside.length === 0) return stored;
@@ -162,7 +165,10 @@ export function createWriter(parts: StoreParts, purgeFilter: PurgeFilter, takeIn
     return { disk: receipt.data, receipt: receipt.identity === identity ? receipt : undefined };
   }
 
-  /** The read-back belongs to the same turn, so a proof waits for one write however many follow it. */
+  /**
+   * Writes and, if anyone wants it, reads back. That belongs to the same turn, so a proof waits for one write however
+   * many follow it.
+   */
   async function play(round: Round): Round['done'] {
     waiting = undefined;
     writing = true;
@@ -202,7 +208,7 @@ export function createWriter(parts: StoreParts, purgeFilter: PurgeFilter, takeIn
     if (isTaken) writeUnwritten();
   }
 
-  /** This may be the last moment before a quit, so nothing is left to exist in memory alone. */
+  /** Whether all is written. This may be the last moment before a quit, so nothing is left to exist in memory alone. */
   async function caughtUp(): Promise<boolean> {
     writeUnwritten();
     await earlierTurns();
@@ -226,7 +232,10 @@ export function createWriter(parts: StoreParts, purgeFilter: PurgeFilter, takeIn
     readChats,
     look,
 
-    /** A write that failed has its own next time, unless it waits for the file to be readable again. */
+    /**
+     * Takes in what another program has written, while nothing else is under way. A write that failed has its own next
+     * time, unless it waits for the file to be readable again.
+     */
     async lookWhenIdle(): Promise<void> {
       const isDue = state.isUnread || ((state._convCargado || state.isPartial) && !state.unwritten);
       if (isDue && !isBusy()) await look();
@@ -237,10 +246,13 @@ export function createWriter(parts: StoreParts, purgeFilter: PurgeFilter, takeIn
     writeConvFull: (): void => void nextRound(),
     convWriteFailed: () => failed && !waiting,
 
-    /** Whether the write landed. */
+    /** Writes the list, and answers whether that landed. */
     write: async () => Boolean((await nextRound().done).written),
 
-    /** The chats that were written and what the file then held; nothing when the write failed. */
+    /**
+     * Writes the list and reads it back. Answers the chats that were written and what the file then held; nothing when
+     * the write failed.
+     */
     async writeAndReadBack(): Promise<(ReadBack & { written: Conversation[] }) | undefined> {
       const round = nextRound();
       round.wantsReadBack = true;
@@ -248,7 +260,7 @@ export function createWriter(parts: StoreParts, purgeFilter: PurgeFilter, takeIn
       return written && readBack && { written: written.chats, ...(await readBack) };
     },
 
-    /** The file holds what memory holds, and nothing is under way. */
+    /** Whether the file holds what memory holds, and nothing is under way. */
     isSettled: () => !isBusy() && !state.unwritten,
 
     caughtUp,

@@ -8,7 +8,7 @@ export function convOf(convId: string | null | undefined): ConversationIndexEntr
   return convId ? chatState.conversations.find(({ id }) => id === convId) : undefined;
 }
 
-/** For a chat that no panel has. True once that is on disk. */
+/** Saves fields of a chat that no panel has. True once they are on disk. */
 export async function saveClosedChat(patch: ConversationPatch): Promise<boolean> {
   if (chatState.deletedConvs.has(patch.id)) return true;
   const answer = await attemptAsync(() => onItsWay(outside.api.convUpsertSync(patch)));
@@ -19,7 +19,7 @@ export async function saveClosedChat(patch: ConversationPatch): Promise<boolean>
   return true;
 }
 
-/** Stores order, titles, folders and models. The store drops every chat that the index lacks. Never rejects. */
+/** Saves the index: order, titles, folders and models. The store drops every chat that it lacks. Never rejects. */
 export async function saveConversations(): Promise<Answer> {
   if (!chatState._convsLoaded) return { ok: false, error: 'index_not_loaded' };
   try {

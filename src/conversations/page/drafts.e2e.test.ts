@@ -37,7 +37,7 @@ async function start(stored: Record<string, string> = { workspaces: JSON.stringi
           [convId ?? '_', input.value, ...attachments.map(({ name }) => name)].filter(Boolean).join(' '),
         ),
       ),
-    /** Once this stands in it. */
+    /** Page storage as the page leaves it, once these words stand there. */
     async left(words: string) {
       await expect.poll(async () => JSON.stringify(await storage())).toContain(words);
       return storage();

@@ -1,4 +1,4 @@
-// When the unsent words and attachments of all chats are stored, so that they outlive the page.
+// Stores the unsent words and attachments of all chats now and then, so that they outlive the page.
 import type { Cancel } from '../../base/clock.ts';
 import { beforeLeaving } from '../../shell/page/index.ts';
 import { showSentence, showToast } from '../../ui/page/index.ts';
@@ -11,7 +11,7 @@ const UNSAVED = 'Lo que escribes sin enviar no se puede guardar: envíalo o cóp
 const DAMAGED =
   'Los mensajes a medio escribir estaban dañados y no se han podido recuperar. Lo que escribas ahora sí se guarda.';
 
-/** Opened before there is a panel. */
+/** The drafts of all chats. They are opened before there is a panel. */
 export let keptDrafts: KeptDrafts;
 
 /** What the composers hold, each with its draft's name. Given at the start, because it asks all panels. */
@@ -20,7 +20,7 @@ let inComposers: () => [name: string, draft: Draft][];
 let due: Cancel | undefined;
 let isTold = false;
 
-/** False when page storage refused. */
+/** Saves all drafts. False when page storage refused. */
 export function saveDrafts(isLast?: boolean): boolean {
   due?.();
   due = undefined;
@@ -36,19 +36,19 @@ function saveOrTell(isLast?: boolean): void {
   if (!saveDrafts(isLast)) tellUnsaved();
 }
 
-/** A server does so with each input, before that counts. */
+/** Saves all drafts, but not on a server, which does so with each input, before that counts. */
 function saveOnDesktop(isLast = false): void {
   if (!outside.api.webMode) saveOrTell(isLast);
 }
 
-/** A composer has changed. */
+/** Has the drafts saved soon, because a composer has changed. */
 export function noteDraft(): void {
   due ??= outside.clock.after(waits.saveDrafts, () =>
     requestIdleCallback(() => saveOnDesktop(), { timeout: waits.saveDraftsAtMost }),
   );
 }
 
-/** Sent words must not come back, whenever the page ends. */
+/** Saves the drafts once a message is sent: its words must not come back, whenever the page ends. */
 export const draftSent = () => saveOrTell();
 
 export function startDrafts(read: typeof inComposers, isChatGone: (convId: string) => boolean): void {

@@ -1,4 +1,4 @@
-// What serves every kind of chat asks here, and nowhere else which kind it has.
+// The host of each chat. What serves every kind of chat asks here, and nowhere else which kind it has.
 
 import type { ChatHost } from '../live/host.ts';
 import type { ChatPanel } from './panel.ts';
@@ -6,7 +6,7 @@ import type { ChatPanel } from './panel.ts';
 /** A chat without a place in the grid, as its feature adds it. */
 export interface OwnChat extends ChatHost {
   readonly panel: ChatPanel;
-  /** `allLivePanels` lists it, so it is stopped and reset like an agent. The loop agent's is not. */
+  /** Whether `allLivePanels` lists it, so that it is stopped and reset like an agent. The loop agent's is not. */
   readonly isLive: boolean;
 }
 
@@ -24,8 +24,8 @@ export const addChat = (chat: OwnChat) => void ownChats.set(chat.panel, chat);
 
 export const hostOf = (panel: ChatPanel): ChatHost => ownChats.get(panel) ?? agentHost(panel);
 
-/** The manager's and the loop agent's. */
+/** The panels of the manager and of the loop agent. */
 export const ownPanels = (): ChatPanel[] => [...ownChats.keys()];
 
-/** Those that live beside the grid. */
+/** The chats among them that are stopped and reset like agents. */
 export const liveChats = (): OwnChat[] => [...ownChats.values()].filter(({ isLive }) => isLive);

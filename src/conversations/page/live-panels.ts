@@ -11,7 +11,7 @@ export function agentPanels(): ChatPanel[] {
   return [...new Set([...chatState.panels, ...cached])].filter(({ _disposed }) => !_disposed);
 }
 
-/** The agents' and the manager's. */
+/** The panels of all agents and of the manager. */
 export const allLivePanels = (): ChatPanel[] => [
   ...new Set([...agentPanels(), ...liveChats().map(({ panel }) => panel)]),
 ];
@@ -26,7 +26,7 @@ export const chatIdOf = (panel: ChatPanel): string | null => panel.convId || pan
 export const holdsChat = (panel: ChatPanel, convId: string) =>
   panel.convId === convId || panel._layoutConvId === convId;
 
-/** Whatever load or reply is on its way to the panel arrives too late. */
+/** Drops whatever load or reply is on its way to the panel: it arrives too late. */
 export function dropPendingWork(panel: ChatPanel): void {
   panel._loadGen = (panel._loadGen ?? 0) + 1;
   panel._turnGen = (panel._turnGen ?? 0) + 1;

@@ -1,4 +1,4 @@
-// Another program, on a second computer for one, has written the chats' file, and the store has merged both.
+// Follows changes of the chats' file by another program, on a second computer for one: the store has merged both.
 import { attemptAsync } from '../../base/answer.ts';
 import { showToast } from '../../ui/page/index.ts';
 import type { MergedChats } from '../channels.ts';

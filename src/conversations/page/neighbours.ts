@@ -11,13 +11,13 @@ import type { ChatPanel } from './panel.ts';
 
 /** What panels, the history list, workspaces and turns need of sharing. Nothing here throws or rejects. */
 export interface ShareView {
-  /** Null for a chat that is not shared. */
+  /** How a chat is shared; null for one that is not. */
   shareOf(convId: string | null): ChatShareRecord | null;
   /** The prompt and rules that hold in a received chat, once this user has agreed to them. He is asked while he may be. */
   ownersWords(convId: string | null, mayAsk: () => boolean): Promise<OwnerContext | null>;
   /** Asks with whom to share the panel's chat. */
   shareModal(panel: ChatPanel): void;
-  /** The same for every chat of a workspace. */
+  /** Asks the same for every chat of a workspace. */
   shareProject(wsId: string): Promise<void>;
   /** Shows who shares the chat; does nothing when nobody does. */
   shareInfoModal(convId: string): void;
@@ -29,33 +29,37 @@ export interface ShareView {
   skillModal(skill: { dir: string; name: string }): void;
   /** Forgets the shares of deleted chats, so that they do not come back. */
   dropSharesFor(convIds: ReadonlySet<string>): void;
-  /** The user has put the chat into another workspace, and its agent works there from now on. */
+  /** Tells that the user has put the chat into another workspace, where its agent works from now on. */
   chatMoved(convId: string): void;
-  /** A folder was renamed or located again: the agents shared from it, or from inside it, run in the new one. */
+  /**
+   * Tells that a folder was renamed or located again: the agents shared from it, or from inside it, run in the new one.
+   */
   folderMoved(from: string, to: string): void;
 }
 
 /** What panels need of the code that sends their messages and runs their turns. */
 export interface TurnRunner {
   /**
-   * The one way to start a turn, in any kind of chat.
-   * Returns without waiting for the turn; if one began, the panel's `reqId` is already the new one.
-   * An automatic turn takes no focus and lifts no stop, and its mark never outlives a start that was refused.
-   * Asking `autoTurnAllowed` first is up to the caller.
+   * Starts a turn. This is the one way to do so, in any kind of chat. Returns without waiting for the turn; if one
+   * began, the panel's `reqId` is already the new one. An automatic turn takes no focus and lifts no stop, and its mark
+   * never outlives a start that was refused. Asking `autoTurnAllowed` first is up to the caller.
    */
   start(panel: ChatPanel, options: { automatic: boolean }): void;
   /** Sends what the composer holds. */
   sendMessage(panel: ChatPanel): void;
-  /** In memory: from here on nothing automatic restarts the turn. */
+  /** Marks the chat as stopped by the user, in memory: from here on nothing automatic restarts the turn. */
   markUserStopped(panel: ChatPanel): void;
-  /** True once the stop is on disk. */
+  /** Does the same, and answers true once the stop is on disk. */
   markUserStoppedDurably(panel: ChatPanel): Promise<boolean>;
   isUserStopped(panel: ChatPanel): boolean;
   /** Picks up an interrupted task of a chat that was just loaded. */
   maybeResume(panel: ChatPanel): void;
-  /** False for one that came with a new data root, until the user has let that in or gone on in the chat. */
+  /**
+   * Whether a chat may go on by itself. False for one that came with a new data root, until the user has let that in or
+   * gone on in the chat.
+   */
   mayGoOn(convId: string): boolean;
-  /** An earlier page's turn of this chat is still at work, or its answer is kept. */
+  /** Whether an earlier page's turn of this chat is still at work, or its answer is kept. */
   hasLeftTurn(convId: string): boolean;
   /** Starts the head of an idle panel's queue. */
   panelDrainOne(panel: ChatPanel): void;
@@ -64,10 +68,10 @@ export interface TurnRunner {
   clearTokenWaitFor(convIds: ReadonlySet<string>): void;
   /** Tries the turns that wait for tokens again; `force` skips the pause between two such passes. */
   resumeTokenWaiters(force: boolean): void;
-  /** A model is parked while its limit is used up, or until the user picks it. */
+  /** Whether a model is parked: it is so while its limit is used up, or until the user picks it. */
   isModelExhausted(id: ModelId): boolean;
   unparkModel(id: ModelId): void;
-  /** A number when a chat that ended on an error can go on, "unsafe" when its attempt had acted. */
+  /** How a chat that ended on an error can go on: a number when it can, "unsafe" when its attempt had acted. */
   resumableAfterError(panel: ChatPanel): number | 'unsafe' | undefined;
   continueAfterError(panel: ChatPanel): void;
   /** Two repairs of a history as it was fetched; each answers whether it changed something. */
@@ -77,27 +81,27 @@ export interface TurnRunner {
 
 /** The tasks that a chat's messages stand for. */
 export interface TaskView {
-  /** Every pending task waits on the user. */
+  /** Whether every pending task waits on the user. */
   taskWaitOnly(panel: ChatPanel): boolean;
   taskCardIds(messages: readonly ChatMessage[], withWaiting?: boolean, withParked?: boolean): string[];
-  /** What the chat's next turn takes. It changes nothing. */
+  /** The tasks that the chat's next turn takes. It changes nothing. */
   taskUsersForTurn(history: readonly ChatMessage[]): ChatMessage[];
-  /** The user's order to continue has unfinished tasks left. */
+  /** Whether a bare "continue" of the user has unfinished tasks left. */
   sigueTieneMas(panel: ChatPanel): boolean;
 }
 
 /** The board, as chats see it. */
 export interface BoardView extends CardBoard {
-  /** Those of the board that is chosen. */
+  /** The cards of the board that is chosen. */
   activeCards(): KanbanCard[];
   /** Keeps the caret of the card editor in view. */
   kbSeguirCaret(field: HTMLElement): void;
-  /** A card as a message shows it; null when there is nothing to show. */
+  /** Makes a card as a message shows it; null when there is nothing to show. */
   kbEmbedEl(cardId: string, snapshot: ChatMessage['kbCardSnap'], text: string): HTMLElement | null;
-  /** A chat was written: cards that wait for its done line look again. */
+  /** Has the cards look again that wait for a chat's done line, once that was written. */
   kbTrasEscribir(convId: string): void;
   kbCuraTarjetasPendientes(): void;
-  /** That check, while it is under way. */
+  /** The check of such cards, while it is under way. */
   pendingLineCheck(): Promise<unknown> | null;
 }
 
@@ -118,14 +122,14 @@ export interface ManagerView {
   showList(section: ManagerSection, wsId?: string): void;
   /** The folder of the workspace for which the last section was opened; null for all of them. */
   scopeDir(): string | null;
-  /** Calls close together make one repaint. */
+  /** Has the overview drawn anew. Calls close together make one repaint. */
   scheduleRenderZuvBoard(): void;
 }
 
 export interface LoopView {
-  /** Of every scope. */
+  /** The loops of every scope. */
   list(): readonly Loop[];
-  /** A pass of one is under way. */
+  /** Whether a pass of one is under way. */
   isRunning(): boolean;
 }
 
@@ -143,10 +147,10 @@ export interface Neighbours {
   /** The application's words in a turn's request. */
   turnContext(panel: ChatPanel): Promise<string>;
   shortcuts: { closeShortcutText(): string };
-  /** `turnOver`: a turn of the chat has ended, and a phone may wait for what it said. */
+  /** The phone's window. `turnOver`: a turn of the chat has ended, and a phone may wait for what it said. */
   telegram: { openWindow(): void; turnOver(host: ChatHost): void };
-  /** The overlay of an update takes every key and click. */
+  /** Whether an update is under way, whose overlay takes every key and click. */
   updates: { holdsInput(): boolean };
-  /** In the browser version, a command is committed only after such work has ended. */
+  /** Notes work that belongs to a command: in the browser version, that is committed only after such work has ended. */
   web: { zuvWebTrack(work: Promise<unknown>): void };
 }

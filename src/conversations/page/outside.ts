@@ -3,5 +3,5 @@ import type { Neighbours } from './neighbours.ts';
 
 export type Ports = Neighbours;
 
-/** Filled by `start`. */
+/** All that this feature needs of others. Filled by `start`. */
 export const outside = {} as PageContext & Ports;

@@ -4,7 +4,7 @@ import type { LiveChat } from '../live/chat.ts';
 import type { QueueEntry } from '../live/turn.ts';
 import type { ChatMessage } from '../records.ts';
 
-/** Owner: conversations; set once. */
+/** The elements of a panel. Owner: conversations; set once. */
 interface PanelElements {
   readonly el: HTMLElement;
   /** The area that scrolls. */
@@ -15,9 +15,14 @@ interface PanelElements {
   readonly attachs: HTMLElement;
 }
 
-/** Made anew whenever a chat is drawn. Owner: conversations, unless a field names another. */
+/**
+ * What of a chat is drawn, and where it is scrolled to. It is made anew whenever a chat is drawn. Owner: conversations,
+ * unless a field names another.
+ */
 interface ScrollState {
-  /** Also chat and cards: follow new content. False once the user scrolled away from the end. */
+  /**
+   * Whether the chat follows new content. False once the user scrolled away from the end. chat and cards set it, too.
+   */
   stick: boolean;
   /** The messages that can be drawn, and the index of the first one that is. */
   _allMsgs?: ChatMessage[];
@@ -28,7 +33,7 @@ interface ScrollState {
   _scrollTimer?: Cancel | null;
 }
 
-/** Belongs to the panel, whatever chat it shows. Owner: chat, unless a field names another. */
+/** What belongs to the panel, whatever chat it shows. Owner: chat, unless a field names another. */
 interface ViewState {
   /** What the composer holds for the next message; whoever sends empties it. */
   attachments: Attachment[];

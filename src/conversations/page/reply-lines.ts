@@ -9,7 +9,7 @@ import { messageOf } from './record/draw.ts';
 
 /** What comes below a reply once it stands in the chat. */
 export function replyLines(panel: ChatPanel): Pick<ChatHost, 'drawLines' | 'warn' | 'doubt'> {
-  /** In front of the time, which ends the bubble. */
+  /** Adds lines in front of the time, which ends the bubble. */
   function append(message: ChatMessage, linesFor: (bubble: Element) => void): void {
     const bubble = [...panel.messages.children].findLast((element) => messageOf(element) === message);
     if (!bubble) return;
@@ -18,7 +18,7 @@ export function replyLines(panel: ChatPanel): Pick<ChatHost, 'drawLines' | 'warn
     if (time) bubble.append(time);
     scrollToBottom(panel);
   }
-  /** One of a kind for each reply. */
+  /** Warns below a reply, once for each kind. */
   const warnWith = (kind: string, label: TextKey) => (message: ChatMessage, issue: string) =>
     append(message, (bubble) => {
       if (bubble.querySelector(`:scope > .${kind}`)) return;

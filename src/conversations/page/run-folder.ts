@@ -3,7 +3,9 @@ import { panelFolder } from '../../workspaces/page/index.ts';
 import { outside } from './outside.ts';
 import type { ChatPanel } from './panel.ts';
 
-/** An agent that the user shares goes on working in the folder that it came from. */
+/**
+ * The folder in which a panel's agent works. One that the user shares goes on working in the folder that it came from.
+ */
 export function panelRunFolder(panel: ChatPanel): string | undefined {
   const share = attempt(() => outside.share.shareOf(panel.convId));
   return (share?.owner && share.srcFolder) || panelFolder(panel);

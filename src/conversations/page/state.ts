@@ -3,13 +3,13 @@ import { createUndoStack } from '../undo-stack.ts';
 import type { ChatPanel } from './panel.ts';
 
 export interface ChatState {
-  /** Every chat, without its messages, in the stored order. Filled by the boot. */
+  /** All chats without their messages, in the stored order. Filled by the boot. */
   conversations: ConversationIndexEntry[];
-  /** False until the index has arrived. Until then it must not be saved: the store would drop what it lacks. */
+  /** Whether the index has arrived. Until then it must not be saved: the store would drop what it lacks. */
   _convsLoaded: boolean;
-  /** The index may lack chats, so nothing is pruned against it. */
+  /** Whether the index may lack chats, so that nothing is pruned against it. */
   _convStorePartial: boolean;
-  /** Deleted since the page loaded: never saved again, never reopened. */
+  /** The chats deleted since the page loaded: never saved again, never reopened. */
   readonly deletedConvs: Set<string>;
   /** turns: the chats whose reply is being applied. A reopen reads the stored history only after that. */
   readonly _convFinalizing: Map<string, Promise<unknown>>;
@@ -21,7 +21,9 @@ export interface ChatState {
   readonly selectedPanels: Set<ChatPanel>;
   /** The chat that is being dragged out of the history list. */
   dragConvId: string | null;
-  /** Also workspaces: another workspace is being built out of sight, so nothing in view may move or take the focus. */
+  /**
+   * Set while a workspace is built out of sight: nothing in view moves or takes the focus. workspaces and turns set it.
+   */
   _bgSwitching: boolean;
 }
 
@@ -40,7 +42,7 @@ export const chatState: ChatState = {
 
 /** The grid in view. The weights belong to its places, not to the panels. workspaces keeps one for each workspace. */
 export const gridState = {
-  /** Panels in each row, from the top. */
+  /** The number of panels in each row, from the top. */
   rowCounts: [1],
   rowFr: [1],
   colFrByRow: [[1]],

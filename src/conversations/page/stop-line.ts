@@ -5,7 +5,9 @@ import type { ChatPanel } from './panel.ts';
 
 const TIMES = ' ×';
 
-/** The same line again only counts up, and comes to the end. */
+/**
+ * Tells below a chat that everything automatic was stopped. The same line again only counts up, and comes to the end.
+ */
 export function showStopLine(panel: ChatPanel, text: string): void {
   const { messages, _notaAuto: last } = panel;
   const [shown, times = 1] = (last?.textContent ?? '').split(TIMES);

@@ -8,7 +8,10 @@ const UNREADABLE =
 const DAMAGED =
   '⚠ Otro programa ha dañado el archivo de chats — guardo una copia, y tus chats siguen aquí. Detalle en main-errors.log';
 
-/** Each stands for as long as it is true, so it says what the user can do, and that there is time for it. */
+/**
+ * The notices of troubles. Each stands for as long as it is true, so it says what the user can do, and that there is
+ * time for it.
+ */
 const TROUBLES: Record<Exclude<StoreTrouble, 'replaced'>, string> = {
   'disk-full':
     'El disco está lleno y los últimos mensajes aún no están guardados. No se ha perdido nada: libera espacio y se guardarán solos.',
@@ -29,7 +32,7 @@ function showTrouble(trouble: StoreTrouble | null): void {
   hideTrouble = trouble ? holdNotice(TROUBLES[trouble]) : undefined;
 }
 
-/** Before the first `convLoad`, which is when the store has most to say. */
+/** Shows what the store tells, from before the first `convLoad` on, which is when it has most to say. */
 export function followStoreNotices({ api }: Pick<PageContext, 'api'>): void {
   api.onStoreReadOnly(({ why }) => {
     showToast(UNREADABLE, waits.storeNotice);

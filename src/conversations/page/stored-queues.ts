@@ -5,7 +5,10 @@ import { outside } from './outside.ts';
 
 export const storedQueueOf = (convId: string): QueuedMessage[] => storedQueue(outside.storage, convId) ?? [];
 
-/** A chat without a live panel keeps its entry, and so does one whose panel has not read it back yet. */
+/**
+ * Saves the queues of all panels. A chat without a live panel keeps its entry, and so does one whose panel has not read
+ * it back yet.
+ */
 export function savePanelQueues(): boolean {
   return changeStoredQueues(outside.storage, (queues) => {
     for (const { convId, queue, _queueRestored } of allLivePanels()) {

@@ -27,7 +27,7 @@ function dropRecoveryCopies(convIds: ReadonlySet<string>): void {
   for (const id of convIds) writeStored(outside.storage, checkpointKey(id), null);
 }
 
-/** A save of the layout never shortens a workspace's list by itself. */
+/** Takes deleted chats off the lists of workspaces: a save of the layout never shortens one by itself. */
 function leaveWorkspaces(isGone: IsGone): void {
   const affected = workspaceState.WORKSPACES.filter(({ panels }) => panels?.some(isGone));
   for (const workspace of affected) workspace.panels = workspace.panels.filter((id) => !isGone(id));

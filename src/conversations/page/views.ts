@@ -15,17 +15,17 @@ export interface Tab {
   title: string;
 }
 
-/** A key for which a view has nothing does nothing while it is in front, whatever lies behind. */
+/** What a view can do. A key for which it has nothing does nothing while it is in front, whatever lies behind. */
 export interface View {
-  /** The next start opens on the last view that stood on the ground, by its stored name. */
+  /** Its stored name: the next start opens on the last view that stood on the ground. */
   name: string;
-  /** On the ground, one view takes the place of another. A board lies over any of them, a card over everything. */
+  /** Where it lies. On the ground, one view replaces another. A board lies over any of them, a card over everything. */
   level: 'ground' | 'board' | 'card';
-  /** Shown and hidden here, and out of reach while another view covers it. */
+  /** What is shown and hidden here, and out of reach while another view covers it. */
   element(): HTMLElement;
   onShow?(): void;
   onHide?(): void;
-  /** After each change of the views. */
+  /** Called after each change of the views. */
   onChange?(isInFront: boolean): void;
   /** Its button in the top bar. */
   tab?: Tab;
@@ -34,7 +34,7 @@ export interface View {
   find?(): void;
   /** What the key that closes a chat does. */
   close?(): void;
-  /** False when there was nothing to undo or redo: the key then goes to the look. */
+  /** Undoes or redoes a step. False when there was none: the key then goes to the look. */
   undo?(redo: boolean): boolean;
 }
 
@@ -42,7 +42,7 @@ const LEVELS = ['ground', 'board', 'card'];
 
 const views = new Map<string, View>();
 
-/** From the ground up, one on each level at most. */
+/** The names of the views that are shown, from the ground up, one on each level at most. */
 let shown = [CHATS];
 
 const viewsOf = (names: string[]) => names.flatMap((name) => views.get(name) ?? []);
@@ -57,7 +57,7 @@ export const areChatsInFront = () => shown.at(-1) === CHATS;
 /** Whether a workspace is open, also under a board or a card. */
 export const isWorkspaceOpen = () => shown[0] === CHATS;
 
-/** Or the next words would go into a chat that is covered. */
+/** Puts the focus into the view in front, or the next words would go into a chat that is covered. */
 function placeFocus(): void {
   const focused = document.activeElement;
   if (focused instanceof HTMLElement && focused.closest('[inert], .hidden')) focused.blur();
@@ -97,15 +97,15 @@ export function showView(name: string): void {
   change([...viewsOf(shown).flatMap((other) => (levels.includes(other.level) ? other.name : [])), name]);
 }
 
-/** Uncovers what lies under it. A view on the ground goes when another takes its place. */
+/** Hides a view, and uncovers what lies under it. One on the ground goes when another takes its place. */
 export function hideView(name: string): void {
   if (name !== shown[0]) change(shown.filter((other) => other !== name));
 }
 
-/** Puts away what lies over it. */
+/** Shows the view on the ground, and puts away what lies over it. */
 export const showGround = () => change(shown.slice(0, 1));
 
-/** Whoever adds it also says when it counts as pressed. */
+/** Adds a button to the top bar. Whoever adds it also says when it counts as pressed. */
 export function addTab(tab: Tab, open: () => void): void {
   const button = create('button', { ...tab, type: 'button', className: 'bar-btn', ariaPressed: 'false' });
   button.addEventListener('click', open);

@@ -10,7 +10,7 @@ import { withoutSystemNotes } from './sent.ts';
 
 const answers = (message: ChatMessage) => message.role !== 'user' && !message._retried && asksOrAnswers(message);
 
-/** The newest line waits for the user until it is accepted. It does so in the source alone. */
+/** The history without its newest line, if that waits for the user. It does so in the source alone. */
 export function withoutOpenLine(
   history: readonly ChatMessage[],
   isAccepted: (key: string) => boolean,
@@ -58,13 +58,13 @@ function isSame(a: ChatMessage, b: ChatMessage | undefined): boolean {
   return a.role === b?.role && (a.content || '') === (b.content || '') && attachmentsOf(a) === attachmentsOf(b);
 }
 
-/** How many messages they share from the start on. */
+/** How many messages all histories share from the start on. */
 export function sharedStart([first = [], ...others]: readonly (readonly ChatMessage[])[]): number {
   const parting = first.findIndex((message, at) => !others.every((other) => isSame(message, other[at])));
   return parting < 0 ? first.length : parting;
 }
 
-/** The start that all of them share comes once, then the rest of each. */
+/** Joins several histories: the start that all of them share comes once, then the rest of each. */
 export function mergedHistory(histories: readonly (readonly ChatMessage[])[]): ChatMessage[] {
   const stored = histories.map(withoutSystemNotes);
   const shared = sharedStart(stored);

@@ -5,7 +5,7 @@ import { errorIn } from '../index-entry.ts';
 import { dispText, isAnswer } from '../message-kinds.ts';
 import type { ChatMessage, ConversationState } from '../records.ts';
 
-/** From this many outside cuts in a row on, the overview shows them. */
+/** After how many outside cuts in a row the overview shows them. */
 export const CORTES_VISIBLES = 4;
 
 export const AUTOMATIC_TITLE_MAX = 60;
@@ -13,16 +13,13 @@ export const AUTOMATIC_TITLE_MAX = 60;
 const NOTE_MAX = 120;
 const LATEST_DATE = 8_640_000_000_000_000;
 
-/** Empty when the user's first message has no text. */
+/** The title that a chat gets by itself: the beginning of the user's first message. Empty when that has no text. */
 export function automaticTitle(history: readonly ChatMessage[]): string {
   const first = history.find(({ role }) => role === 'user');
   return first ? shortened(dispText(first), AUTOMATIC_TITLE_MAX) : '';
 }
 
-/**
- * The time of the chat's last activity, for a save that nothing in the chat caused, and that must not look like a new
- * message.
- */
+/** The time of the chat's last activity, for a save that no new message has caused, and that must not look like one. */
 export function lastActivity(history: readonly ChatMessage[], updatedAt: number, now: number): number {
   let latest = Number.isFinite(updatedAt) && updatedAt > 0 && updatedAt <= LATEST_DATE ? updatedAt : 0;
   for (const { _system, ts } of history) {
@@ -43,7 +40,7 @@ export function newestLine(history: readonly ChatMessage[]): { summary: string; 
 }
 
 export interface Trouble {
-  /** Also while it is being retried, so that a restart in the middle finds an error that can be resumed. */
+  /** The stored error, also while it is being retried: a restart then finds one that can be resumed. */
   storedError: string;
   liveError: string;
   reintentando: string;

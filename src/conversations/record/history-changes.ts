@@ -7,7 +7,7 @@ import { copyOfData, serializeAlike } from './plain-data.ts';
 /** The answer to changes since a list that the store does not know. Nothing has happened then. */
 export const UNKNOWN_HISTORY = 'unknown_history';
 
-/** Messages that stand in the older list just so. */
+/** Some messages that stand in the older list just so. */
 type Run = [first: number, count: number];
 
 /** A message as it was sent, in a copy. Its fields are at hand, because every save compares all of them. */
@@ -19,10 +19,10 @@ export interface SentMessage {
 
 export type SentParts = (SentMessage | Run)[];
 
-/** So many messages can be taken out in one place without the rest being sent again. */
+/** How many messages can be taken out in one place without the rest being sent again. */
 const LONGEST_GAP = 200;
 
-/** So many looks may go into finding such places, or a chat in which all has changed would take a second. */
+/** How many looks may go into finding such places, or a chat in which all has changed would take a second. */
 const MOST_LOOKS = 50_000;
 
 export function asSent(message: ChatMessage): SentMessage {
@@ -33,8 +33,8 @@ export function asSent(message: ChatMessage): SentMessage {
 }
 
 /**
- * Makes nothing and calls nothing for a field that is the same: at Enter, a long chat has to pass here in an instant, and
- * the first time before the engine has compiled this.
+ * Whether a message is as it was sent. It makes nothing and calls nothing for a field that is the same: at Enter, a
+ * long chat has to pass here in an instant, and the first time before the engine has compiled this.
  */
 function isStill({ keys, values }: SentMessage, message: ChatMessage): boolean {
   let at = 0;
@@ -47,7 +47,9 @@ function isStill({ keys, values }: SentMessage, message: ChatMessage): boolean {
   return at === keys.length;
 }
 
-/** What has changed since `known` was sent. It makes no list of all messages, which would take longer than this. */
+/**
+ * Finds what has changed since `known` was sent. It makes no list of all messages, which would take longer than this.
+ */
 export function changesIn(messages: readonly ChatMessage[], known: readonly SentMessage[]): SentParts {
   const parts: SentParts = [];
   let run: Run | undefined;
@@ -87,10 +89,10 @@ export function changesIn(messages: readonly ChatMessage[], known: readonly Sent
 export const toldParts = (parts: SentParts): HistoryChanges['parts'] =>
   parts.map((part) => (Array.isArray(part) ? part : part.message));
 
-/** The whole new list. What has not changed are the very same objects. */
+/** Puts the whole new list together. What has not changed are the very same objects. */
 export function joinParts<Item extends object>(list: readonly Item[], parts: readonly (Item | Run)[]): Item[] {
   const length = parts.reduce((sum, part) => sum + (Array.isArray(part) ? part[1] : 1), 0);
-  // In its full length at once: a long list that grows takes more time than all the rest.
+  // Made in its full length at once: a long list that grows takes more time than all the rest.
   const joined = new Array<Item>(length);
   let end = 0;
   for (const part of parts) {

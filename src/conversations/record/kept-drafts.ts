@@ -7,14 +7,20 @@ import { setAside } from './stored-queues.ts';
 
 const KEY = 'zuvWebDrafts';
 
-/** By their names, the drafts that have changed since `KEY` was written: a draft, a `Splice`, or null for none. */
+/** The key of the drafts that have changed since `KEY` was written, by name: a draft, a `Splice`, or null for none. */
 const CHANGES = 'zuvDraftChanges';
 
-/** To store a pasted log anew at each pause would hold up the typing, in other chats too. */
+/**
+ * How many characters of changes are stored by themselves: to store a pasted log anew at each pause would hold up the
+ * typing, in other chats too.
+ */
 const FEW_CHANGES = 100_000;
 const SHORT = 10_000;
 
-/** Page storage is for every feature: a message that is longer must find room there when it is sent. */
+/**
+ * The longest draft that is stored. Page storage is for every feature: a message that is longer must find room there
+ * when it is sent.
+ */
 const LONGEST = 4 * MiB;
 
 const CHAT = 'conv:';
@@ -25,7 +31,7 @@ export const draftNames = {
   manager: 'zuv',
   loopAgent: 'loops',
   chat: (convId: string) => CHAT + convId,
-  /** All of a workspace's panels that have no chat yet share it: theirs is a list, in their order. */
+  /** The name for all of a workspace's panels that have no chat yet: theirs is a list, in their order. */
   newChat: (wsId: string) => NEW + wsId,
 };
 
@@ -74,14 +80,14 @@ function draftAfter(change: unknown, known = ''): unknown {
 
 interface Options {
   isChatGone(convId: string): boolean;
-  /** A server saves at each input, and any save may be the last. */
+  /** Whether this is a server: it saves at each input, and any save may be the last. */
   isServer: boolean;
-  /** Stored drafts could not be read, and were put aside. */
+  /** Called when stored drafts could not be read, and were put aside. */
   onDamage(): void;
 }
 
 export function openDrafts(storage: KeyValueStorage, { isChatGone, isServer, onDamage }: Options) {
-  /** Texts that cannot be read, until they are put aside. */
+  /** The keys of texts that cannot be read, until they are put aside. */
   let damaged: string[] = [];
   function read(key: string): Record<string, unknown> {
     const drafts = parseJson(readStored(storage, key) || '{}');
@@ -91,10 +97,10 @@ export function openDrafts(storage: KeyValueStorage, { isChatGone, isServer, onD
   }
 
   const stored = read(KEY);
-  /** The text of each, as `KEY` has it. */
+  /** The text of each draft, as `KEY` has it. */
   let whole = textsOf(Object.entries(stored));
 
-  /** Those of chats that have no panel. */
+  /** The drafts of chats that have no panel. */
   const kept = new Map<string, Draft>();
   const keptNew = new Map<string, Draft[]>();
   const changed = Object.entries(read(CHANGES)).map(([name, change]) => [name, draftAfter(change, whole.get(name))]);
@@ -130,7 +136,7 @@ export function openDrafts(storage: KeyValueStorage, { isChatGone, isServer, onD
   return {
     isDamaged: damaged.length > 0,
 
-    /** Before one that is waiting already, as when a chat moves on before it has loaded. */
+    /** Keeps a draft, before one that is waiting already, as when a chat moves on before it has loaded. */
     keep: (name: string, draft: Draft) => void kept.set(name, joinDrafts(draft, kept.get(name))),
 
     take(name: string): Draft | undefined {
@@ -139,7 +145,7 @@ export function openDrafts(storage: KeyValueStorage, { isChatGone, isServer, onD
       return draft;
     },
 
-    /** In the order of their panels, of which some were empty. */
+    /** Takes the drafts of a workspace's new chats, in the order of their panels, of which some were empty. */
     takeNew(wsId: string): Draft[] {
       const name = draftNames.newChat(wsId);
       const drafts = keptNew.get(name) ?? [];
@@ -148,8 +154,8 @@ export function openDrafts(storage: KeyValueStorage, { isChatGone, isServer, onD
     },
 
     /**
-     * With what the panels hold. False when something was left out, or page storage refused. `isLast`: the page ends, and
-     * the paths in the texts may change before the next one reads them.
+     * Saves all drafts, with what the panels hold. False when something was left out, or page storage refused.
+     * `isLast`: the page ends, and the paths in the texts may change before the next one reads them.
      */
     save(inComposers: Iterable<readonly [name: string, draft: Draft]>, isLast = false): boolean {
       if (!putDamagedAside()) return false;

@@ -3,11 +3,11 @@ import type { ConversationIndexEntry } from '../records.ts';
 import { OPEN_TO_OTHERS } from '../stored-fields.ts';
 
 export interface OwnSide {
-  /** Deleted here. */
+  /** Whether the chat was deleted here. */
   isDeleted(id: string): boolean;
-  /** Its panel is at work, or holds what the store lacks. */
+  /** Whether the chat's panel is at work, or holds what the store lacks. */
   isAhead(id: string): boolean;
-  /** The store's index may lack chats. */
+  /** Whether the store's index may lack chats. */
   isPartial: boolean;
 }
 

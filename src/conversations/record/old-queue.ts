@@ -2,8 +2,8 @@ import type { ChatMessage, QueuedMessage } from '../records.ts';
 import { isCopyOf } from './queue.ts';
 
 /**
- * Earlier versions gave a message no id, so nothing told that it had reached the history. Each one there stands for one
- * that waits; what is left gets an id.
+ * Gives the messages of an old queue their ids. Earlier versions gave them none, so nothing told that one had reached
+ * the history. Each one there stands for one that waits; what is left gets an id.
  */
 export function withIds(queue: readonly QueuedMessage[], history: readonly ChatMessage[]): QueuedMessage[] {
   const arrived = history.filter(({ _qid }) => !_qid);

@@ -16,28 +16,28 @@ export interface OwnChatPorts {
 }
 
 export interface OwnMessages {
-  /** As they were when this was opened. */
+  /** The messages as they were when this was opened. */
   stored: ChatMessage[];
-  /** False when page storage refused. */
+  /** Saves the messages. False when page storage refused. */
   save(history: ChatMessage[]): boolean;
-  /** What the last save wrote. Nothing when page storage answers something else. */
+  /** Reads what the last save wrote. Nothing when page storage answers something else. */
   readBack(): ChatMessage[] | undefined;
-  /** Of what page storage holds of them, in characters. */
+  /** How much page storage holds of them, in characters. */
   length(): number;
 }
 
 interface OwnChatStore {
-  /** `queue` also finds the text that the queue lies in. */
+  /** The names of the chat. `queue` also finds the text that the queue lies in. */
   keys: ChatKeys & { turn: string; queue: string };
   messages: OwnMessages;
-  /** Their names in page storage. */
+  /** The names of the chat's marks in page storage. */
   marks: { stopped: string; stuckBudget: string; pendingContinuation: string };
   onSave?(): void;
 }
 
 const textsOf = (value: unknown) => (Array.isArray(value) ? value.filter((text) => typeof text === 'string') : []);
 
-/** What of such a chat's host needs no window. `history` is the live list, which gets the stored messages. */
+/** Makes what of such a chat's host needs no window. `history` is the live list, which gets the stored messages. */
 export function ownChatHost(ports: OwnChatPorts, store: OwnChatStore, panel: LiveChat, history: ChatMessage[]) {
   const { storage, clock } = ports;
   const { keys, messages, marks, onSave } = store;

@@ -7,17 +7,17 @@ import { asSent, changesIn, type SentMessage } from './history-changes.ts';
 import { storedOf } from './sent.ts';
 import { setAside } from './stored-queues.ts';
 
-/** So many characters go into one text without a delay that anyone notices. */
+/** How many characters go into one text without a delay that anyone notices. */
 const SHORT = 200_000;
 
-/** The end of a chat that its turns may still change. */
+/** How many messages at a chat's end its turns may still change. */
 const UNSETTLED = 40;
 
 export const recentKey = (key: string) => `${key}:recent`;
 
 /**
- * Fits the settled messages only while they are `after` many. The two texts cannot change at once, so while the settled
- * ones are replaced this text holds one for each of the two states.
+ * The messages behind the settled ones, which they fit only while those are `after` many. The two texts cannot change
+ * at once, so while the settled ones are replaced this text holds one for each of the two states.
  */
 interface Recent {
   after: number;
@@ -35,12 +35,12 @@ function readTexts(storage: KeyValueStorage, key: string) {
   return { messages: [...known, ...recordsOf(fitting?.messages)] as unknown as ChatMessage[], underKey: known.length };
 }
 
-/** Nothing when the messages cannot be read, which does not mean that there are none. */
+/** Reads the messages of such a chat. Nothing when they cannot be read, which does not mean that there are none. */
 export const readOwnHistory = (storage: KeyValueStorage, key: string) => readTexts(storage, key)?.messages;
 
 const listText = (messages: readonly ChatMessage[]) => JSON.stringify(messages);
 
-/** So many messages, from the first one on, no turn changes any more. */
+/** How many messages, from the first one on, no turn changes any more. */
 const settledIn = ({ length }: readonly ChatMessage[]) => Math.max(0, length - UNSETTLED);
 
 const recentText = (messages: readonly ChatMessage[], after: number) =>
@@ -52,21 +52,21 @@ interface Split {
   recent: string;
 }
 
-/** `whenIdle`: for the one write in hundreds of messages that takes a long chat whole. */
+/** Opens the messages of such a chat. `whenIdle`: runs the rare write that takes a long chat whole. */
 export function openOwnHistory(storage: KeyValueStorage, key: string, whenIdle = (run: () => void) => run()) {
   const stored = readTexts(storage, key);
   if (!stored) for (const name of [key, recentKey(key)]) setAside(storage, name);
 
-  /** What page storage has to answer. */
+  /** The texts that page storage has to answer. */
   const texts = { whole: readStored(storage, key), recent: readStored(storage, recentKey(key)) };
-  /** Nothing while the whole chat is short enough for one text. */
+  /** How the chat is divided; nothing while all of it is short enough for one text. */
   let split: Split | undefined;
-  /** So many messages lie under the chat's own key. */
+  /** How many messages lie under the chat's own key. */
   let underKey = stored?.underKey ?? 0;
   let isDue = false;
   if (stored && texts.recent !== null) split = splitAt(stored.messages, underKey);
 
-  /** `known`: the first ones, when they are as they were. */
+  /** Divides the messages behind the first `count`. `known`: the first ones, when they are as they were. */
   function splitAt(messages: readonly ChatMessage[], count: number, known: readonly SentMessage[] = []): Split {
     const settled = [...known.slice(0, count), ...messages.slice(known.length, count).map(asSent)];
     return { settled, recent: recentText(messages, count) };
@@ -85,7 +85,7 @@ export function openOwnHistory(storage: KeyValueStorage, key: string, whenIdle =
     return true;
   }
 
-  /** All but the end of the chat goes under its own key, and what was there before is gone. */
+  /** Puts all but the end of the chat under its own key, and what was there before is gone. */
   function settle(messages: readonly ChatMessage[], known?: readonly SentMessage[]): boolean {
     const wanted = settledIn(messages);
     // By their number alone the next ones are told from those before them.
@@ -97,10 +97,7 @@ export function openOwnHistory(storage: KeyValueStorage, key: string, whenIdle =
     return true;
   }
 
-  /**
-   * Stores a chat that got shorter, in one write, which never grows: page storage may be so full that it takes nothing
-   * else.
-   */
+  /** Stores a chat that got shorter in one write, which never grows: page storage may take nothing else. */
   function shorten(messages: readonly ChatMessage[]): boolean {
     // By their number alone these would pass for those that the other text goes with.
     const isMistakable = recordsOf(parseJson(texts.recent)).some(({ after }) => after === messages.length);
@@ -120,7 +117,10 @@ export function openOwnHistory(storage: KeyValueStorage, key: string, whenIdle =
     return true;
   }
 
-  /** The end alone may be long, and then nothing is gained by writing all the rest for each message that leaves it. */
+  /**
+   * Whether settling would shorten what each save writes. The end alone may be long, and then nothing is gained by
+   * writing all the rest for each message that leaves it.
+   */
   const isLong = (messages: readonly ChatMessage[]) =>
     split !== undefined &&
     split.recent.length > SHORT &&
@@ -146,10 +146,10 @@ export function openOwnHistory(storage: KeyValueStorage, key: string, whenIdle =
   }
 
   return {
-    /** As they were when this was opened. */
+    /** The messages as they were when this was opened. */
     stored: stored?.messages ?? [],
 
-    /** False when page storage refused, which then answers what it did before. */
+    /** Saves the messages. False when page storage refused, which then answers what it did before. */
     save(history: ChatMessage[]): boolean {
       const messages = storedOf(history);
       if (messages.length < underKey && shorten(messages)) return true;
@@ -158,7 +158,7 @@ export function openOwnHistory(storage: KeyValueStorage, key: string, whenIdle =
       return (text.length > SHORT && messages.length > UNSETTLED && settle(messages)) || writeWhole(messages, text);
     },
 
-    /** What the last save wrote. Nothing when page storage answers something else. */
+    /** Reads what the last save wrote. Nothing when page storage answers something else. */
     readBack,
 
     length: () => (texts.whole?.length ?? 0) + (texts.recent?.length ?? 0),

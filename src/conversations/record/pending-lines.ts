@@ -51,7 +51,10 @@ export function dropPendingLines(storage: KeyValueStorage, convIds: ReadonlySet<
   if (gone.length > 0) writeAll(storage, all);
 }
 
-/** Whether the reply was found. A hidden delivery has the time of its visible reply, and never takes the line. */
+/**
+ * Gives a reply its line, and answers whether the reply was found. A hidden delivery has the time of its visible reply,
+ * and never takes the line.
+ */
 export function aplicaLinea(history: readonly ChatMessage[], rk: string, line: Omit<PendingLine, 'rk'>): boolean {
   const reply = history.findLast(
     ({ role, _hidden, ts, content }) =>

@@ -1,7 +1,7 @@
 // Messages are plain JSON data, whose texts are long and never change.
 import type { Fields } from '../../base/json.ts';
 
-/** True only when both have the same JSON text, so the order of keys counts. Plain loops: it meets every field. */
+/** Whether both have the same JSON text, so that the order of keys counts. Plain loops: it meets every field. */
 export function serializeAlike(a: unknown, b: unknown): boolean {
   if (a === b) return true;
   if (!a || !b || typeof a !== 'object' || typeof b !== 'object') return false;
@@ -18,7 +18,7 @@ export function serializeAlike(a: unknown, b: unknown): boolean {
   return at === keys.length;
 }
 
-/** Shares the texts, so that copying a long chat takes little time and memory. */
+/** Copies data, but shares its texts, so that copying a long chat takes little time and memory. */
 export function copyOfData<Data>(data: Data): Data {
   if (typeof data !== 'object' || data === null) return data;
   if (Array.isArray(data)) return data.map(copyOfData) as Data;

@@ -19,8 +19,8 @@ const SUBMITTED = [
 ] as const;
 
 /**
- * What was submitted, without what a turn adds to it. A turn also adds snapshots of cards,
- * so those count only when `reference` came with them.
+ * The text by which two messages are compared: what was submitted, without what a turn adds to it. A turn also adds
+ * snapshots of cards, so those count only when `reference` came with them.
  */
 export function zuvMessageKey(message: ChatMessage, reference: ChatMessage = message): string {
   const counts = (field: string) => !field.startsWith('kbCardSnap') || Object.hasOwn(reference, field);
@@ -32,8 +32,8 @@ export const isCopyOf = (queued: QueuedMessage, message: ChatMessage) =>
   message._qid === queued._qid && zuvMessageKey(message, queued) === zuvMessageKey(queued);
 
 /**
- * The stored queue, then what only the panel holds. A message that reached the history is left out;
- * one that merely shares its id with another stays, for the drain to stop on.
+ * Joins the stored queue and, behind it, what only the panel holds. A message that reached the history is left out; one
+ * that merely shares its id with another stays, for the drain to stop on.
  */
 export function restoredQueue(
   stored: readonly QueuedMessage[],

@@ -1,6 +1,9 @@
 import type { ChatMessage } from '../records.ts';
 
-/** A reply that was rejected and hidden after it had acted is its task's answer: asking again could repeat the actions. */
+/**
+ * Shows replies again that were rejected and hidden after they had acted. Such a reply is its task's answer: asking
+ * again could repeat the actions.
+ */
 export function muestraBorradorConAcciones(history: readonly ChatMessage[]): number {
   const acted = history.filter(
     ({ role, _hidden, _reviewRejectedOwners, toolActions }) =>

@@ -17,7 +17,7 @@ import {
 /** A list of messages on its way to or from the store. */
 export interface NamedList {
   name: string;
-  /** The one that left last is the newest, whenever its answer comes. */
+  /** Its place among all lists: the one that left last is the newest, whenever its answer comes. */
   order: number;
 }
 
@@ -51,11 +51,12 @@ export function createSentLists() {
   /** The newest list of each chat that the store is sure to have. */
   const known = new Map<string, KnownList>();
   /**
-   * Of each chat with saves under way: how many, and the last state that left, to be sent again should the store not know
-   * what one was built on. It stays until all are answered, also when the chat has closed: an older state would undo it.
+   * The chats with saves under way: how many each has, and the last state that left, to be sent again should the store
+   * not know what one was built on. It stays until all are answered, also when the chat has closed: an older state
+   * would undo it.
    */
   const underWay = new Map<string, { saves: number; newest: Sent }>();
-  /** Of each save that the store refused: when it left, and when the chat was sent again. */
+  /** The saves that the store refused: when each left, and when its chat was sent again. */
   const repeats: { id: string; left: number; again: number }[] = [];
   let count = 0;
 
@@ -71,22 +72,25 @@ export function createSentLists() {
   return {
     nextList,
 
-    /** Nothing when the store knows no list of this chat. */
+    /** What has changed in a chat since the store's newest list. Nothing when the store knows none of this chat. */
     changesOf(id: string, messages: readonly ChatMessage[]): HistoryChanges | undefined {
       const list = known.get(id);
       return list && { since: list.name, parts: toldParts(changesIn(messages, list.messages)) };
     },
 
     /**
-     * The store has answered with these messages, and keeps them under the list's name. False when they may lack a save
-     * that had left before them: the store refused it, and it was sent again behind them.
+     * Notes that the store has answered with these messages, and keeps them under the list's name. False when they may
+     * lack a save that had left before them: the store refused it, and it was sent again behind them.
      */
     loaded(id: string, list: NamedList, messages: ChatMessage[]): boolean {
       if (isNews(id, list)) known.set(id, { ...list, messages: messages.map(asSent) });
       return !repeats.some((save) => save.id === id && save.left < list.order && list.order < save.again);
     },
 
-    /** `send` is called before this returns, and once more when the store lacks the list that the changes are told by. */
+    /**
+     * Saves a chat, and sends only what is new. `send` is called before this returns, and once more when the store
+     * lacks the list that the changes are told by.
+     */
     async save<Result>(
       { messages, ...fields }: ConversationPatch & { messages: ChatMessage[] },
       send: (sent: SentConversation) => Promise<Result>,

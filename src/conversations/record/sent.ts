@@ -4,7 +4,7 @@ import type { TaskProof } from '../proofs.ts';
 import type { ChatMessage, ConversationIndexEntry, ConversationPatch, ConversationState } from '../records.ts';
 import { fieldsToSave } from '../stored-fields.ts';
 
-/** Page storage keeps a copy of a chat's execution checkpoint here until a save has proved it. */
+/** The key under which page storage keeps a copy of a chat's execution checkpoint until a save has proved it. */
 export const checkpointKey = (convId: string) => `zuvExecutionCheckpoint:${convId}`;
 
 function withoutRetryMark(message: ChatMessage): ChatMessage {
@@ -17,7 +17,10 @@ export const withoutSystemNotes = (history: readonly ChatMessage[]) => history.f
 
 const isStoredAsItIs = ({ _system, _retried }: ChatMessage) => !_system && _retried === undefined;
 
-/** Mostly the list itself: to make another one of a long chat takes longer than to read it. */
+/**
+ * The messages as they are stored. Mostly that is the list itself: to make another one of a long chat takes longer than
+ * to read it.
+ */
 export const storedOf = (history: ChatMessage[]) =>
   history.every(isStoredAsItIs) ? history : withoutSystemNotes(history).map(withoutRetryMark);
 

@@ -3,7 +3,7 @@ import type { Cancel, Clock } from '../../base/clock.ts';
 import { type KeyValueStorage, readStored, writeStored } from '../../base/storage.ts';
 import type { Api } from '../../bridge/api.ts';
 
-/** To store a longer text at each key, a pasted log for one, would hold up the typing. */
+/** The longest text that is stored at each key: a longer one, a pasted log for one, would hold up the typing. */
 const SHORT = 20_000;
 const BETWEEN_SAVES = 1000;
 
@@ -13,7 +13,7 @@ interface Context {
   api: Pick<Api, 'webMode'>;
 }
 
-/** `refused`: page storage has no room. */
+/** Opens the draft under `key`. `refused`: page storage has no room. */
 export function openDraft({ storage, clock, api }: Context, key: string, refused = () => {}) {
   let text = readStored(storage, key) ?? '';
   let due: Cancel | undefined;
@@ -32,7 +32,7 @@ export function openDraft({ storage, clock, api }: Context, key: string, refused
       if (text.length <= SHORT || api.webMode) save();
       else due ??= clock.after(BETWEEN_SAVES, save);
     },
-    /** What still waits is stored now. */
+    /** Stores what still waits. */
     flush: () => due && save(),
   };
 }

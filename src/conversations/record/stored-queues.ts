@@ -13,7 +13,9 @@ const OWN_TEXTS: ReadonlyMap<string, string> = new Map([
 
 type Queues = Map<string, unknown>;
 
-/** An unreadable text may still hold what somebody wrote, and must not keep the next messages from being stored. */
+/**
+ * Gives an unreadable text another key: somebody wrote it, and it must not keep the next messages from being stored.
+ */
 export function setAside(storage: KeyValueStorage, key: string): boolean {
   const text = readStored(storage, key);
   let count = 1;

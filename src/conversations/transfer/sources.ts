@@ -9,7 +9,7 @@ export type SourceName = 'claude' | 'cursor';
 export interface Offer {
   id: string;
   name: string;
-  /** Sessions of a project, or messages of a chat. */
+  /** The number of a project's sessions, or of a chat's messages. */
   count: number;
 }
 
@@ -31,13 +31,15 @@ export interface Source {
   /** What an offer's count counts. */
   unit: string;
   readingText: string;
-  /** Stands between the random part of a chat's id and its index. */
+  /** What stands between the random part of a chat's id and its index. */
   idMark: string;
-  /** Otherwise reading and storing are one step, which a cancel lets finish. */
+  /**
+   * Whether a cancel takes effect before each batch. Otherwise reading and storing are one step, which it lets finish.
+   */
   stopsBeforeEachBatch: boolean;
   /** Its own words for a destination that is not inside the data root. */
   outsideRootText?: string;
-  /** Both reject when the tool's files could not be asked for. */
+  /** Lists what can be imported; `read` gets the chats. Both reject when the tool's files could not be asked for. */
   scan(api: Readers): Promise<Offer[]>;
   read(api: Readers, ids: string[]): Promise<Batch[]>;
 }

@@ -5,10 +5,10 @@ import { AUTOMATIC_TITLE_MAX } from '../record/derive.ts';
 
 const UNTITLED = 'Imported chat';
 
-/** A pasted log of many megabytes is not tidied whole for its first words. */
+/** How much of a message is looked at: a pasted log of many megabytes is not tidied whole for its first words. */
 const LOOKED_AT = 256 * KiB;
 
-/** What the editor or the CLI wrote in the user's name. */
+/** Matches what the editor or the CLI wrote in the user's name. */
 const INJECTED =
   /^(?:$|<(?:ide_opened_file|system-reminder|command-(?:name|message|args)|local-command)|Caveat:|\[Request interrupted|This session is being continued)/i;
 const OPENED_FILE = /<ide_opened_file>.*?(?:<\/ide_opened_file>|$)/gis;

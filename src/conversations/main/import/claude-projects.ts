@@ -17,13 +17,13 @@ async function entriesOf(fs: FileSystem, folder: string) {
   return (await attemptAsync(() => fs.promises.readdir(folder, { withFileTypes: true }))) ?? [];
 }
 
-/** Links do not count: the application's own workspaces are linked in there. */
+/** The names of all project folders. Links do not count: the application's own workspaces are linked in there. */
 async function projectFolders({ fs, folders }: Services): Promise<string[]> {
   const entries = await entriesOf(fs, projectsFolder(folders.home));
   return entries.filter((entry) => entry.isDirectory()).map(({ name }) => name);
 }
 
-/** What an agent's helpers wrote is no chat. */
+/** Whether a file is the transcript of a chat. What an agent's helpers wrote is none. */
 const isTranscript = (name: string) => name.endsWith('.jsonl') && !name.startsWith('agent-');
 
 async function listProjectFiles(fs: FileSystem, folder: string): Promise<string[]> {
@@ -32,7 +32,7 @@ async function listProjectFiles(fs: FileSystem, folder: string): Promise<string[
   return transcripts.map(({ name }) => join(folder, name)).sort();
 }
 
-/** Folders without chats are left out. */
+/** Reads what the named projects hold. Those without chats are left out. */
 async function* projectsIn({ fs, folders }: Services, names: string[]): AsyncGenerator<Project> {
   for (const folder of names) {
     const transcripts: string[] = [];
@@ -57,7 +57,10 @@ export async function scanProjects(services: Services): Promise<ProjectListing[]
   return listings.sort((a, b) => a.name.localeCompare(b.name));
 }
 
-/** Only names that a scan would offer are read, so that none leads out of the projects folder. */
+/**
+ * Reads the chats of the projects that were asked for. Only names that a scan would offer count, so that none leads out
+ * of the projects folder.
+ */
 export async function readProjects(services: Services, asked: string[]): Promise<ImportedProject[]> {
   const offered = new Set(await projectFolders(services));
   const names = asked.filter((name) => offered.has(name));

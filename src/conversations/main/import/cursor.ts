@@ -9,7 +9,7 @@ import { queryValues } from './sqlite.ts';
 
 const NAME_KEYS = ['composer.composerData', 'composer.composerHeaders'];
 const CHATS_QUERY = "SELECT value FROM cursorDiskKV WHERE key LIKE 'composerData:%'";
-/** Newer chats only list their messages. Each has a row of its own, large for what comes with its text. */
+/** Gets the messages of newer chats, which only list them. Each has a row of its own, much larger than its text. */
 const BUBBLES_QUERY = `
   SELECT json_object('key', key, 'type', json_extract(json, '$.type'), 'text', json_extract(json, '$.text')) AS value
   FROM (SELECT key, CAST(value AS TEXT) AS json FROM cursorDiskKV WHERE key >= 'bubbleId:' AND key < 'bubbleId;')
@@ -21,7 +21,7 @@ interface Composer extends CursorChat {
   createdAt: number;
 }
 
-/** The global ones first. */
+/** The paths of Cursor's databases, the global ones first. */
 async function cursorStateDbs({ fs, folders }: Services): Promise<string[]> {
   const places = new Set([join(folders.home, 'Library', 'Application Support'), folders.appData]);
   const users = [...places].map((place) => join(place, 'Cursor', 'User'));
@@ -82,7 +82,9 @@ function composersIn(database: string, stored: Fields, bubbles: Bubbles): Compos
   ];
 }
 
-/** Newest first. Of a chat that stands in several databases, the variant with the most messages. */
+/**
+ * Reads all chats, the newest first. When one stands in several databases, the variant with the most messages counts.
+ */
 export async function readCursorComposers(services: Services): Promise<CursorChat[]> {
   const names = new Map<string, string>();
   const chats = new Map<string, Composer>();

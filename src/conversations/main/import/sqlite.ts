@@ -19,7 +19,7 @@ async function* capped(chunks: AsyncIterable<Buffer>): AsyncGenerator<Buffer> {
   }
 }
 
-/** `sqlite3` prints its JSON list one row a line, so the list is never held or parsed whole. */
+/** Reads the rows as `sqlite3` prints them: its JSON list has one a line, so it is never held or parsed whole. */
 async function readRows<T>(output: AsyncIterable<Buffer>, take: (value: Fields) => T[]): Promise<T[]> {
   const taken: T[][] = [];
   for await (const line of linesOf(capped(output))) {
@@ -33,8 +33,8 @@ async function readRows<T>(output: AsyncIterable<Buffer>, take: (value: Fields) 
 }
 
 /**
- * What `take` makes of the JSON in the column `value` of each row. Nothing at all unless the program ran to a good
- * end: it may be missing, and the database may be locked, damaged or without that table.
+ * Answers what `take` makes of the JSON in the column `value` of each row. Nothing at all unless the program ran to a
+ * good end: it may be missing, and the database may be locked, damaged or without that table.
  */
 export async function queryValues<T>(
   { spawn, env, clock }: Services,

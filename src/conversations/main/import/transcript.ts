@@ -8,13 +8,13 @@ import type { ImportedSession } from '../../imported.ts';
 import { parseFields } from './fields.ts';
 import { linesOf } from './lines.ts';
 
-/** How much of a transcript is looked at. Most tell at once, and a user may have thousands. */
+/** How much of a transcript is looked at, first and then. Most tell at once, and a user may have thousands. */
 const LOOKS = [16 * KiB, 512 * KiB];
 const HEAD_LINES = 200;
 const TAIL_BYTES = 48 * MiB;
 const CHUNK_BYTES = 128 * KiB;
 
-/** What `claude -p` writes, by which this application's agents and the user's scripts work. */
+/** The entrypoint that `claude -p` notes, by which this application's agents and the user's scripts work. */
 const NOBODYS_CHAT = 'sdk-cli';
 
 export interface Beginning {
@@ -24,7 +24,7 @@ export interface Beginning {
   isChat: boolean;
 }
 
-/** Whoever goes on with such a session in the terminal makes a chat of it. */
+/** Whether the user has gone on with such a session in the terminal, which makes a chat of it. */
 function isContinuedByHand(fs: FileSystem, file: string): boolean {
   // The last answer may be longer than the first look.
   for (const bytes of LOOKS) {
@@ -53,7 +53,7 @@ function messageText(message: unknown): string {
   return texts.filter(Boolean).join('\n').trim();
 }
 
-/** The CLI notes in the user's name what it tells the agent after it has shortened a chat. */
+/** Matches what the CLI notes in the user's name after it has shortened a chat. */
 const SUMMARY = /^This session is being continued from a previous conversation/;
 
 function takeLine(session: ImportedSession, line: Fields): void {
@@ -92,7 +92,7 @@ async function* tailOf(fs: FileSystem, file: string): AsyncGenerator<Buffer> {
   }
 }
 
-/** Undefined when the file cannot be read: a part of a chat is not passed off as the chat. */
+/** Reads the chat of a transcript; undefined when the file fails, for a part would pass for the whole. */
 export function readSession(fs: FileSystem, file: string): Promise<ImportedSession | undefined> {
   return attemptAsync(async () => {
     const session: ImportedSession = { messages: [], title: '', updatedAt: 0 };

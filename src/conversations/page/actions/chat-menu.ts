@@ -11,7 +11,7 @@ import { createWorkspaceFromSelection, moverAOtroEspacio, nameOfWorkspace } from
 import { renamePanel } from './rename.ts';
 import { requestClose, requestDelete, requestDuplicate, requestMerge } from './requests.ts';
 
-/** Why there is nothing to merge yet. */
+/** Tells why there is nothing to merge yet. */
 function mergeHint(): string {
   if (chatState.panels.length < 2) return 'Abre antes otro chat';
   return `Elige otro con ${onMac() ? '⇧ clic o ⌥⇧↩' : 'Mayús+clic o Alt+Mayús+Intro'}`;

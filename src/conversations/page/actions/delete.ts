@@ -19,7 +19,7 @@ async function eraseFromStore(convIds: string[]): Promise<Answer | undefined> {
   return answers.every((answer) => answer?.ok) ? { ok: true } : undefined;
 }
 
-/** For good, from the index, the store and every turn. Their panels in view are left to the caller. */
+/** Deletes chats for good, from the index, the store and every turn. Their panels in view are left to the caller. */
 export function eraseChats(convIds: ReadonlySet<string>): void {
   chatState.conversations = chatState.conversations.filter(({ id }) => !convIds.has(id));
   attempt(() => outside.turns.clearTokenWaitFor(convIds));

@@ -23,7 +23,7 @@ export function rowAt(target: EventTarget | null): { convId: string; row: HTMLEl
   return convId && row ? { convId, row } : undefined;
 }
 
-/** Or the nearest that there is. */
+/** Puts the focus on the row at this place, or on the nearest that there is. */
 export function focusRow(place: number): void {
   const rows = historyRows();
   const row = rows[place] ?? rows.at(-1);
@@ -70,7 +70,7 @@ function draw(): void {
   else focusRow(focusedPlace);
 }
 
-/** The newest of these chats, however far down it stands. */
+/** Puts the focus on the newest of these chats, however far down it stands. */
 export function focusNewestOf(convIds: ReadonlySet<string>): void {
   const place = list.chats.findIndex(({ id }) => convIds.has(id));
   if (place < 0) return;
@@ -86,7 +86,7 @@ export function rewindHistory(): void {
   $('historyItems').scrollTop = 0;
 }
 
-/** A closed list is left as it is: it is built when it opens. */
+/** Draws the list with the chats that match. A closed one is left as it is: it is built when it opens. */
 export function buildHistory(filter = historySearch().value): void {
   if (!isShown($('historyList'))) return;
   list.filter = filter.trim();

@@ -110,7 +110,7 @@ function followDrags(items: HTMLElement): void {
     chatState.dragConvId = hit.convId;
     dataTransfer.setData('text/plain', hit.convId);
     dataTransfer.effectAllowed = 'copy';
-    // On the row itself, which may have left the list by then.
+    // Heard on the row itself, which may have left the list by then.
     hit.row.addEventListener('dragend', endDrag, { once: true });
   });
 }
@@ -141,7 +141,10 @@ function followOptions(): void {
   });
 }
 
-/** The confirmation does not count as outside, so that several chats can be deleted one after another. */
+/**
+ * Closes the history list at a click outside. The confirmation does not count as outside, so that several chats can be
+ * deleted one after another.
+ */
 function closeFromOutside({ target }: Pick<Event, 'target'>): void {
   if (!isOpen() || !(target instanceof Element)) return;
   if (!target.closest('#historyMenu, #historyOpts')) setOptionsOpen(false);

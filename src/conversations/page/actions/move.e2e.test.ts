@@ -22,7 +22,7 @@ async function askForWorkspace({ panel, choose }: Opened, places: number[]): Pro
   await choose(0, 'ctxCreateWs');
 }
 
-/** As page storage knows them. */
+/** The shares that page storage knows. */
 const sharedFrom = (srcFolder: string) => ({
   shareUnitProjectV1: '1',
   zuvShares: JSON.stringify({ a: { shareId: 's', members: [], rev: 1, owner: true, srcFolder } }),

@@ -27,13 +27,13 @@ const NOT_SAVED = '⚠ No he podido guardar el cambio de espacio — el historia
 
 export const nameOfWorkspace = ({ name }: Workspace) => name || 'Espacio';
 
-/** A chat that has messages but was never saved gets its id here; the save does not have to end for that. */
+/** The id of the chat to move. One that was never saved gets it here, without waiting for the save to end. */
 function chatToMove(panel: ChatPanel): string | null {
   if (!panel.convId && panel.history.length > 0) void persistConversation(panel);
   return chatIdOf(panel);
 }
 
-/** The caller saves the index. */
+/** Moves chats to another workspace. The caller saves the index. */
 function moveChats(convIds: string[], destination: Workspace): void {
   const moves = (id: string | null) => id !== null && convIds.includes(id);
   savePanelQueues();

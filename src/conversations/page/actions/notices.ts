@@ -4,7 +4,7 @@ import { waits } from '../../waits.ts';
 
 export const refuse = (why: string) => showToast(why, waits.refusalNotice);
 
-/** The page shows a change before the store has it, so the user must hear when the store did not take it. */
+/** Tells the user when a save has failed: the page shows a change before the store has it. */
 export async function confirmSaved(saving: Promise<Answer | undefined>, otherwise: string): Promise<boolean> {
   const saved = (await saving)?.ok === true;
   if (!saved) refuse(otherwise);

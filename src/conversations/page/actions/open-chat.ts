@@ -12,7 +12,7 @@ import type { ChatPanel } from '../panel.ts';
 import { loadConversation, panelForChat } from '../record/index.ts';
 import { chatState } from '../state.ts';
 
-/** A chat that still waits for its workspace, or a find for its chat, gives way to the next chat that is opened. */
+/** Counts the chats that were opened: one that still waits for its workspace, or its find, gives way to the next. */
 let openings = 0;
 
 export const homeOf = (chat: Pick<ConversationIndexEntry, 'folder' | 'sharedClone'>) =>

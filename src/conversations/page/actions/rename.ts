@@ -23,19 +23,19 @@ export function syncKbAgentTitle(convId: string | null, title: string): void {
 
 const panelsOf = (convId: string) => allLivePanels().filter((panel) => panel.convId === convId);
 
-/** A later save would give the chat that stale name. */
+/** Forgets the name that a chat was to get at its next save: it would be a stale one. */
 export function clearPendingTitleFor(convId: string): void {
   for (const panel of panelsOf(convId)) panel._pendingTitle = null;
 }
 
-/** Does nothing for a chat that left the index. */
+/** Gives a chat another title. Does nothing for one that left the index. */
 export function renameChat(convId: string, title: string): void {
   if (!convOf(convId)) return;
   followTitle(convId, title);
   outside.share.shareRenamePush(convId);
 }
 
-/** The same for a title that somebody else gave the chat, who shares it. */
+/** Does the same for a title that somebody else gave the chat, who shares it. */
 export function followTitle(convId: string, title: string): void {
   const chat = convOf(convId);
   if (!chat) return;

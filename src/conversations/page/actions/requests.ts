@@ -1,5 +1,5 @@
-// What is asked before it is done. Agents, loads and the menu bar go on while the question is open,
-// so a yes applies to the chats that it was asked about, whatever their panels show by then.
+// Asks the user before chats are closed, deleted, copied or merged. Agents, loads and the menu bar go on while the
+// question is open, so a yes applies to the chats that it was asked about, whatever their panels show by then.
 import { attemptAsync } from '../../../base/answer.ts';
 import { askConfirm, type Question, type Subject, type TextKey, t } from '../../../ui/page/index.ts';
 import { activeWs } from '../../../workspaces/page/index.ts';
@@ -45,7 +45,7 @@ function watchChat(panel: ChatPanel): () => boolean {
   return () => chatState.panels.includes(panel) && isSame();
 }
 
-/** Closing the last panel means quitting. */
+/** Closes a panel. Closing the last one means quitting, which is asked about. */
 export async function requestClose(panel: ChatPanel): Promise<void> {
   if (chatState.panels.length > 1) closePanel(panel);
   else if (await agrees('confirmQuit')) await attemptAsync(() => outside.api.quit());
@@ -82,8 +82,9 @@ export async function requestDeleteConv(convId: string): Promise<void> {
 }
 
 /**
- * Outside the workspaces every chat is listed, but only those that are open somewhere are deleted. A workspace's history
- * lists the chats of no workspace too, but they are not its own to lose.
+ * Deletes all chats that the history list is about. Outside the workspaces every chat is listed, but only those that
+ * are open somewhere are deleted. A workspace's history lists the chats of no workspace too, but they are not its own
+ * to lose.
  */
 export async function requestDeleteAll(): Promise<void> {
   const inWorkspace = isWorkspaceOpen();

@@ -9,20 +9,20 @@ import type { ChatPanel } from '../panel.ts';
 import { chatState } from '../state.ts';
 import { isWorkspaceOpen } from '../views.ts';
 
-/** Outside the workspaces, all chats. */
+/** The chats that the history lists: outside the workspaces, all of them. */
 export function convsInHistoryScope(): ConversationIndexEntry[] {
   const { conversations } = chatState;
   if (!isWorkspaceOpen()) return [...conversations];
   return chatsOfHistory(conversations, activeWs(), workspaceState.WORKSPACES);
 }
 
-/** The caller saves the index. */
+/** Gives a chat to a workspace. The caller saves the index. */
 export function placeChat(chat: ConversationIndexEntry, { folder }: Workspace): void {
   chat.folder = folder;
   outside.share.chatMoved(chat.id);
 }
 
-/** A chat that belongs to no workspace is given to the one in which the user opens it. */
+/** Gives a chat that belongs to no workspace to the one in which the user opens it. */
 export function adoptChat(panel: ChatPanel): void {
   const chat = convOf(panel.convId);
   const home = panelWorkspace(panel);

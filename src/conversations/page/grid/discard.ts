@@ -15,7 +15,7 @@ export function disconnectPillObserver(panel: ChatPanel): void {
   panel._disposed = true;
 }
 
-/** Laying out the others is left to the caller, who may have more to discard. */
+/** Removes a panel for good. Laying out the others is left to the caller, who may have more to discard. */
 export function discardPanel(panel: ChatPanel): void {
   const { panels, selectedPanels } = chatState;
   // The caller may have taken its chat from the panel already.

@@ -1,5 +1,5 @@
 export interface Drag {
-  /** The offsets from where the button was pressed. */
+  /** Called as the pointer moves, with its offsets from where the button was pressed. */
   move(dx: number, dy: number, event: MouseEvent): void;
   end(): void;
 }

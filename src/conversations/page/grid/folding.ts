@@ -49,7 +49,10 @@ function unfoldNext(): void {
   nextFrame = requestAnimationFrame(unfoldNext);
 }
 
-/** The panel has more room than when it left, and those boxes have the heights of another width. */
+/**
+ * Whether folded messages are in view: the panel may have more room than when it left, and those boxes have the heights
+ * of another width.
+ */
 function showsFolded(panel: ChatPanel): boolean {
   const view = panel.messages.getBoundingClientRect();
   return (folded.get(panel) ?? []).some((message) => {

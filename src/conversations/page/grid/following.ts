@@ -5,12 +5,14 @@ import { outside } from '../outside.ts';
 import type { ChatPanel } from '../panel.ts';
 import { acceptPlace, measure, noteScroll, pinToEnd } from './scroll-place.ts';
 
-/** The first steps of a scroll upwards are still near the end. Steps within these ms of each other are one gesture. */
+/**
+ * Steps of a scroll upwards within these ms of each other are one gesture, whose first steps are still near the end.
+ */
 const GESTURE = 1000;
-/** From this near, in px, a change of the status line catches a chat that had stopped following. */
+/** How near its end, in px, a change of the status line catches a chat that had stopped following. */
 const STATUS_REACH = 170;
 
-/** `owed`: the end was asked for meanwhile. */
+/** The chats that the user is scrolling upwards. `owed`: the end was asked for meanwhile. */
 const headingUp = new WeakMap<ChatPanel, { cancel: Cancel; owed?: boolean }>();
 
 /** The chats to follow in the next frame, and whether their status line changed. */
@@ -37,7 +39,7 @@ export function yieldToUser(panel: ChatPanel): void {
   headingUp.set(panel, { ...gesture, cancel: outside.clock.after(GESTURE, () => endGesture(panel)) });
 }
 
-/** Kept, because a chat may have left the page by the time that it is released. */
+/** Notes whether a held chat is near its end: it may have left the page by the time that it is released. */
 function noteHeldPlace(panel: ChatPanel): void {
   const area = held.has(panel) && measure(panel);
   if (area) held.set(panel, isNearEnd(area));
@@ -54,7 +56,7 @@ export function followUser(panel: ChatPanel): void {
   }
 }
 
-/** Now, or once the gesture under way has ended without taking the chat away from its end. */
+/** Shows the end of a chat that follows it: now, or after the gesture under way, unless that leads away from it. */
 export function pinIfFollowing(panel: ChatPanel): void {
   if (panel.stick === false) return;
   const gesture = headingUp.get(panel);
@@ -62,13 +64,13 @@ export function pinIfFollowing(panel: ChatPanel): void {
   else pinToEnd(panel);
 }
 
-/** Wherever the user had scrolled to, and however lately. */
+/** Has a chat follow its end again, wherever the user had scrolled to, and however lately. */
 export function resumeFollowing(panel: ChatPanel): void {
   forgetGesture(panel);
   panel.stick = true;
 }
 
-/** The chat stays where it has just been scrolled to, however near its end, until the user scrolls or writes. */
+/** Keeps a chat where it has just been scrolled to, however near its end, until the user scrolls or writes. */
 export function holdPlace(panel: ChatPanel): void {
   held.set(panel, false);
   noteHeldPlace(panel);

@@ -9,7 +9,7 @@ import { chatState } from '../state.ts';
 
 export const halfState = parseHalfState(null);
 
-/** Agents without a chat have no name to be stored under, and must not share one weight. */
+/** The weights of agents without a chat: they have no name to be stored under, and must not share one weight. */
 const unsavedWeights = new WeakMap<ChatPanel, number>();
 
 const halfKey = () => halfKeyOf(workspaceState.activeWsId);
@@ -23,7 +23,7 @@ export function saveHalfState(): void {
   writeStored(outside.storage, halfKey(), halfStateText(halfState));
 }
 
-/** Arranges nothing. */
+/** Notes the main agent's chat, without arranging anything. */
 export function setHalfConv(convId: string | null): void {
   halfState.halfConvId = convId;
   saveHalfState();

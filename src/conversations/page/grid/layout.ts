@@ -46,7 +46,7 @@ function evenOutHalves(): void {
   saveHalfState();
 }
 
-/** Ends a half view whose agent is gone. */
+/** Lays out the half view, and ends one whose agent is gone. */
 export function applyHalfView(): void {
   if (halfState.halfConvId && !halfPanel()) setHalfConv(null);
   relayout();

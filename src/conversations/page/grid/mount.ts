@@ -36,7 +36,10 @@ export function showPercent(dividerElement: Element | null | undefined, percent:
   if (dividerElement) dividerElement.ariaValueNow = String(Math.round(percent));
 }
 
-/** `parent` is in the page already. Where Chromium can, the panel moves without leaving it, and so without a blur. */
+/**
+ * Moves a panel into `parent`, which is in the page already. Where Chromium can, it does so without leaving the page,
+ * and so without a blur.
+ */
 export function movePanelInto(parent: HTMLElement, { el }: ChatPanel): void {
   const { moveBefore } = parent as { moveBefore?(node: Node, before: null): void };
   if (moveBefore && el.isConnected) moveBefore.call(parent, el, null);
@@ -69,8 +72,8 @@ function giveFocusBack(focused: Element | null): void {
 }
 
 /**
- * `frame` names the structure that `build` appends to the host. While that stands with the same panels,
- * only `size` runs. Focus, caret and scroll positions outlast both.
+ * Puts the panels into a frame. `frame` names the structure that `build` appends to the host. While that stands with
+ * the same panels, only `size` runs. Focus, caret and scroll positions outlast both.
  */
 export function mount(frame: string, build: (host: HTMLElement) => void, size: () => void): void {
   const host = panelsHost();

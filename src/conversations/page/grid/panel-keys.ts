@@ -24,7 +24,7 @@ function openMenu(panel: ChatPanel): void {
   openCtx(left + 16, top + 16, panel);
 }
 
-/** On a Mac, Option, Shift and an arrow select words. */
+/** Whether the keys that move a panel select words: on a Mac, Option, Shift and an arrow do so in a text. */
 const selectsWords = ({ input }: ChatPanel, { target }: KeyboardEvent) =>
   target === input && input.value !== '' && onMac();
 

@@ -38,7 +38,7 @@ function press(panel: ChatPanel, event: MouseEvent): void {
   }
 }
 
-/** The click opened a menu or a field, or it is a key on a control that the user walked to. */
+/** Whether the focus stays: the click opened a menu or a field, or was a key on a control that the user walked to. */
 function focusIsTaken(panel: ChatPanel, event: MouseEvent): boolean {
   const focused = document.activeElement;
   if (!focused || focused === document.body) return false;
@@ -82,7 +82,10 @@ export function followPointer(panel: ChatPanel): void {
   acceptChats(panel);
 }
 
-/** Links, controls and the composer keep their own meaning of such a click. */
+/**
+ * Changes the sides of the half view at a ⌘ click or Ctrl+click on its main panel. Links, controls and the composer
+ * keep their own meaning of such a click.
+ */
 export function flipHalvesOnClick(event: MouseEvent): void {
   if (!(event.metaKey || event.ctrlKey) || !halfPanel()?.el.contains(event.target as Node)) return;
   if (isOn(event, `${FIELDS}, a, button, summary, [role=button], [role=link], .composer`)) return;

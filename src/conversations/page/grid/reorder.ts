@@ -11,7 +11,7 @@ import { panelRC } from './rows.ts';
 
 const DRAG_THRESHOLD = 6;
 
-/** As the pointer passes over them, the panels in between make room. */
+/** Moves a panel to the place of another. As the pointer passes over them, the panels in between make room. */
 function takePlaceOf(panel: ChatPanel, other: ChatPanel | undefined): void {
   const { panels } = chatState;
   const from = panels.indexOf(panel);
@@ -65,7 +65,7 @@ function neighbourOf(panel: ChatPanel, { x, y }: Arrow): ChatPanel | undefined {
   return movable[indexInNextRow(place, gridState.rowCounts, y) ?? -1];
 }
 
-/** In the half view, left and right send the panel's own half to that side. */
+/** Moves a panel in the arrow's direction. In the half view, left and right send the panel's own half to that side. */
 export function movePanelByKey(panel: ChatPanel, arrow: Arrow): void {
   const isMain = isHalfPanel(panel);
   if (halfPanel() && arrow.x !== 0) {

@@ -1,7 +1,7 @@
 // A right click in a chat: text has the edit menu, everything else the menu of the chat.
 import { isEditable } from '../../../shell/page/index.ts';
 
-/** Half of what parts the letters of two lines. */
+/** How near the selection a click counts as on it, in px: half of what parts the letters of two lines. */
 const NEAR = 4;
 
 function isOnSelection({ clientX: x, clientY: y }: MouseEvent): boolean {
@@ -13,7 +13,7 @@ function isOnSelection({ clientX: x, clientY: y }: MouseEvent): boolean {
   );
 }
 
-/** `open` gets the pointer's place. */
+/** Opens the chat's menu at a right click, unless that was on text. `open` gets the pointer's place. */
 export function offerChatMenu(chat: HTMLElement, open: (x: number, y: number) => void): void {
   let wasOnSelection = false;
   // A Mac selects the word under the pointer before it tells of the click.

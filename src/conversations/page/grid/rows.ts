@@ -9,10 +9,13 @@ import { divider, mount, movePanelInto, panelsHost, showPercent } from './mount.
 
 const placesNeeded = () => chatState.panels.length || 1;
 
-/** The half view leaves the grid's sizes unattended, so after it they are read again whatever the shape. */
+/** Whether the half view was shown last. It neglects the grid's sizes, so these are read again after it. */
 const comesFromHalfView = () => panelsHost().classList.contains('half-view');
 
-/** A shape that stays keeps its live sizes; another one gets those that the workspace saved for it. */
+/**
+ * Chooses the rows for the panels in view. A shape that stays keeps its live sizes; another one gets those that the
+ * workspace saved for it.
+ */
 export function _formaVisible(): void {
   const { clientWidth, clientHeight } = panelsHost();
   const n = placesNeeded();

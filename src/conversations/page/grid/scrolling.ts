@@ -1,4 +1,4 @@
-// The passes that seek a chat's end while its content settles, and what a list does when it is scrolled.
+// Scrolls chats: to their end, until the content has settled, and wherever the user's keys and wheel take them.
 import type { Cancel } from '../../../base/clock.ts';
 import { distanceToEnd } from '../../grid/scroll-cause.ts';
 import { waits } from '../../waits.ts';
@@ -9,7 +9,7 @@ import { chatState } from '../state.ts';
 import { followUser, forgetGesture, isHeadingUp, pinIfFollowing, resumeFollowing, yieldToUser } from './following.ts';
 import { acceptPlace, measure, restorePlace } from './scroll-place.ts';
 
-/** Markdown, pictures and shrinking panels settle late, so the end is sought again at these ms. */
+/** When the end is sought again, in ms: markdown, pictures and shrinking panels settle late. */
 const PASSES_AFTER_CONTENT = [60, 160, 320, 600, 1000];
 const PASSES_AFTER_LAYOUT = [50, 160, 360, 700, 1100];
 const UP_KEYS = ['ArrowUp', 'PageUp', 'Home'];
@@ -17,7 +17,7 @@ const UP_KEYS = ['ArrowUp', 'PageUp', 'Home'];
 const latePasses = new WeakMap<ChatPanel, Cancel>();
 const sizeWatches = new WeakMap<ChatPanel, ResizeObserver>();
 
-/** Replaces the panel's earlier passes. A scroll upwards ends them. */
+/** Seeks the end again at these times. That replaces the panel's earlier passes, and a scroll upwards ends them. */
 function passLater(panel: ChatPanel, times: number[]): void {
   latePasses.get(panel)?.();
   const latePass = () => {
@@ -112,10 +112,7 @@ export function jumpToStart(panel: ChatPanel): void {
   acceptPlace(panel);
 }
 
-/**
- * Goes to the chat's start or end. The browser itself gets no further than to the first and the last message that are
- * drawn.
- */
+/** Goes to the chat's start or end. The browser itself would stop at the first or last message that is drawn. */
 function jumpByListKey(panel: ChatPanel, event: KeyboardEvent): void {
   const { key, shiftKey, altKey, target } = event;
   if ((key !== 'Home' && key !== 'End') || shiftKey || altKey || target instanceof HTMLTextAreaElement) return;

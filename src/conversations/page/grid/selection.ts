@@ -8,7 +8,7 @@ import { chatState } from '../state.ts';
 
 const spotlights = new WeakMap<ChatPanel, Cancel>();
 
-/** A panel that is not in view gives way to the first that is. */
+/** Marks the panel in which the user works. One that is not in view gives way to the first that is. */
 export function setActivePanel(panel: ChatPanel | null | undefined): void {
   const { panels } = chatState;
   const active = panel && panels.includes(panel) ? panel : (panels[0] ?? null);

@@ -38,7 +38,10 @@ function decidingCards(panel: ChatPanel): string[] {
   return continuesWork(opening) ? ofTurn : [];
 }
 
-/** Any choice of the user beats a card, also that of the application's model. */
+/**
+ * The model that the turn's cards name, if the agent may borrow it. Any choice of the user beats a card, also that of
+ * the application's model.
+ */
 export function modeloDeTarjetasDelTurno(panel: ChatPanel): ModelId | null {
   const borrowable = () => {
     if (ownModel(panel) || panel._modeloAppPendiente || agenteConModeloDeLaApp(panel.convId)) return null;
@@ -82,7 +85,7 @@ export function sueltaModeloDeTarjeta(panel: ChatPanel): boolean {
   return true;
 }
 
-/** For the watchdog's round. */
+/** Brings a panel's model up to date, in the watchdog's round. */
 export function apuntaModelosDelPanel(panel: ChatPanel): void {
   sueltaModeloDeTarjeta(panel);
   recordPendingChoice(panel);

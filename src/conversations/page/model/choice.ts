@@ -19,7 +19,7 @@ export function openModelChooser(panel: ChatPanel, x: number, y: number): void {
   openLoopModelChooser(x, y, panel.model, (id) => setPanelModel(panel, id));
 }
 
-/** Null chooses the application's model. */
+/** Gives the agent the model that the user has chosen; null is the application's. */
 export function setPanelModel(panel: ChatPanel, id: ModelId | null): void {
   const model = id || null;
   const changes = (model ?? appModel()) !== (panel.model || appModel());

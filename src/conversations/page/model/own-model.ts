@@ -6,10 +6,13 @@ import { outside } from '../outside.ts';
 import type { ChatPanel } from '../panel.ts';
 import { chatState } from '../state.ts';
 
-/** A chat without a stored model may have chosen the application's or nothing at all; only a choice beats a card. */
+/**
+ * The key of the chats whose users have chosen the application's model. One without a stored model may have chosen that
+ * or nothing at all; only a choice beats a card.
+ */
 export const APP_MODEL_CHATS_KEY = 'agentesModeloApp';
 
-/** The one that is stored with the chat; null for the application's. */
+/** The agent's own model, which is stored with the chat; null for the application's. */
 export const ownModel = (panel: ChatPanel): ModelId | null =>
   (panel._modeloDeTarjeta ? panel._modeloPropio : panel.model) || null;
 
@@ -26,7 +29,7 @@ export function agenteConModeloDeLaApp(convId: string | null, poner?: boolean): 
   return poner;
 }
 
-/** A choice waits on the panel until its chat has an id. */
+/** Records a choice of the application's model, which waits on the panel until its chat has an id. */
 export function recordPendingChoice(panel: ChatPanel): void {
   if (!panel.convId || panel._modeloAppPendiente === undefined) return;
   agenteConModeloDeLaApp(panel.convId, panel._modeloAppPendiente);

@@ -54,7 +54,10 @@ export function updateModelPill(panel: ChatPanel): void {
   watchSizes(panel, pill);
 }
 
-/** A panel that was laid out while hidden gets its real sizes only when it shows. */
+/**
+ * Places the pill again when its size or the composer's changes: a panel that was laid out while hidden gets its real
+ * sizes only when it shows.
+ */
 function watchSizes(panel: ChatPanel, pill: HTMLElement): void {
   if (panel._disposed || observers.has(panel.input)) return;
   // Placing can change these very sizes, which an observer must not do in its own callback.
@@ -77,7 +80,7 @@ function placeNextFrame(panel: ChatPanel): void {
   });
 }
 
-/** Measures nothing while no pill is shown. */
+/** Puts the pill where it belongs. Measures nothing while none is shown. */
 export function dockModelPill(panel: ChatPanel): void {
   const parts = partsOf(panel);
   if (!parts) return;
@@ -124,7 +127,10 @@ function float(panel: ChatPanel, pill: HTMLElement): void {
   input.style.textIndent = `${offsetWidth + TEXT_GAP}px`;
 }
 
-/** Bounded: while the panel stays hidden no frame would find a width, and the observer sees it show. */
+/**
+ * Tries again to place the pill, a few times at most: while the panel stays hidden no frame would find a width, and the
+ * observer sees it show.
+ */
 function retryPlacing(panel: ChatPanel): void {
   const tries = panel._pillIntentos ?? 0;
   if (panel._pillReintento !== undefined || tries >= MAX_RETRIES) return;

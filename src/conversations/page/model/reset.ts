@@ -15,7 +15,10 @@ import { updateModelPill } from './pill.ts';
 const DONE_KEY = 'modelosAgentesRestablecidos1530';
 const RESET_LABEL = 'Redezod restablecidos';
 
-/** Answers how many models it cleared, in the index and on the panels. A borrowed model stays until its turn ends. */
+/**
+ * Clears the agents' own models, and answers how many there were, in the index and on the panels. A borrowed model
+ * stays until its turn ends.
+ */
 function clearOwnModels(panels: ChatPanel[]): number {
   const chats = chatState.conversations.filter(({ model }) => model);
   const cleared = chats.length + panels.filter(ownModel).length;
@@ -29,15 +32,12 @@ function clearOwnModels(panels: ChatPanel[]): number {
   return cleared;
 }
 
-/** A new profile on an old data root has not been reset either, but its chats' models are the user's own choices. */
+/** Marks a new profile as one that was reset. On an old data root its agents' models are the user's own choices. */
 export function spareAgentModels({ storage }: Pick<PageContext, 'storage'>): void {
   writeStored(storage, DONE_KEY, '1');
 }
 
-/**
- * Gives all agents the application's model again, at the start. Until its save has succeeded, every start runs it
- * again.
- */
+/** Gives all agents the application's model again, at the start: at each one until its save has succeeded. */
 export async function restableceModelosDeAgentes(): Promise<void> {
   const { storage } = outside;
   if (!chatState._convsLoaded || chatState._convStorePartial) return;
@@ -48,7 +48,9 @@ export async function restableceModelosDeAgentes(): Promise<void> {
   if (cleared === 0 || (await saveConversations())?.ok !== false) writeStored(storage, DONE_KEY, '1');
 }
 
-/** The user's own request, which also covers the manager and the choices of the application's model. */
+/**
+ * Gives all agents the application's model at the user's own request, also the manager, and drops the choices of it.
+ */
 export function resetAgentModels(): void {
   const panels = allLivePanels();
   const cleared = clearOwnModels(panels);

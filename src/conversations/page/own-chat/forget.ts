@@ -2,11 +2,11 @@ import type { ChatMessage } from '../../records.ts';
 import type { ChatPanel } from '../panel.ts';
 import { backToEnd, messageOf } from '../record/index.ts';
 
-/** The user reads further up, or copies from there. */
+/** Whether the user reads further up, or copies from there. */
 export const isBeingRead = ({ messages, stick }: ChatPanel) =>
   messages.checkVisibility() && (stick === false || getSelection()?.isCollapsed === false);
 
-/** What the history has lost goes, also what would only be drawn once the user scrolls up to it. */
+/** Removes what the history has lost, also what would only be drawn once the user scrolls up to it. */
 export function undrawAll(panel: ChatPanel, lost: readonly ChatMessage[]): void {
   // A chat that was not restored yet is drawn then.
   if (!panel._allMsgs || lost.length === 0) return;

@@ -33,7 +33,7 @@ function offerModels(panel: ChatPanel, key: string, label: string): void {
   offerChatMenu(panel.el, (x, y) => kbCtxMenu(x, y, [{ label, fn: () => openModelChooser(panel, x, y) }]));
 }
 
-/** How it looks, and the ids of its parts. */
+/** How such a chat looks, and the ids of its parts. */
 interface OwnChatLook {
   title: string;
   placeholder: string;
@@ -43,7 +43,7 @@ interface OwnChatLook {
   attachs: string;
 }
 
-/** Fills `panel`, which other features have imported before there is a page. */
+/** Makes the panel of such a chat. It fills `panel`, which other features have imported before there is a page. */
 export function makeOwnPanel(panel: ChatPanel, look: OwnChatLook): void {
   Object.assign(panel, blankPanel());
   panel.el.classList.add('zuv-chat');
@@ -54,7 +54,7 @@ export function makeOwnPanel(panel: ChatPanel, look: OwnChatLook): void {
 }
 
 interface OwnChatMemory {
-  /** Their names in page storage. */
+  /** The names under which page storage keeps its model and its draft. */
   model: string;
   draft: string;
   /** What the menu calls the choice of its model. */

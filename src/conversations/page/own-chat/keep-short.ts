@@ -71,7 +71,7 @@ const isIdle = ({ busy, _finalizing, _queueCommitting, _lineaEspera }: ChatPanel
 /** What only the chat's own feature knows. */
 type OwnChatFacts = Pick<LongChat, 'title' | 'room' | 'storedLength'> & Partial<Pick<LongChat, 'cardNames'>>;
 
-/** Comes once the chat has its host. */
+/** Keeps a chat short from now on. Comes once the chat has its host. */
 export function keepShort(panel: ChatPanel, facts: OwnChatFacts): void {
   const host = hostOf(panel);
   const recoveryCopy = checkpointKey(host.keys().turn ?? '');

@@ -68,7 +68,7 @@ function checkQueue(panel: ChatPanel, unconfirmed: string): void {
   }
 }
 
-/** False when it was there already: the user may have signed out and in again. */
+/** Shows the chat as it was stored. False when it was there already: the user may have signed out and in again. */
 export function restoreOwnChat(panel: ChatPanel, { welcome, queueUnconfirmed }: OwnChatWords): boolean {
   if (panel._allMsgs) return false;
   repair(panel);

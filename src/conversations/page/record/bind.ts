@@ -24,7 +24,7 @@ import { startAtEnd } from './pin.ts';
 import { drawQueue, restoreQueue } from './queue.ts';
 import { renderConversation } from './window.ts';
 
-/** An index that may lack chats proves nothing. */
+/** Whether a chat was deleted. An index that may lack chats proves nothing. */
 export function isChatGone(convId: string): boolean {
   const { deletedConvs, _convsLoaded, _convStorePartial } = chatState;
   return deletedConvs.has(convId) || (_convsLoaded && !_convStorePartial && !convOf(convId));
@@ -77,7 +77,7 @@ function applyPendingLines(panel: ChatPanel, convId: string): void {
   });
 }
 
-/** The history and, below it, the queue; from the end. */
+/** Draws the history and, below it, the queue, and shows their end. */
 export function showChat(panel: ChatPanel): void {
   clearStatus(panel);
   renderConversation(panel, panel.history);

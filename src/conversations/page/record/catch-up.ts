@@ -19,7 +19,7 @@ import { isUnsaved } from './persist.ts';
 import { readStoredHistory } from './stored-history.ts';
 import { RENDER_TAIL } from './window.ts';
 
-/** True for a chat that has to wait until its reader is back at its end. */
+/** The chats that have yet to catch up; true for one that has to wait until its reader is back at its end. */
 const behind = new Map<string, boolean>();
 let stopLooking: Cancel | undefined;
 
@@ -38,19 +38,21 @@ function drawBelow(panel: ChatPanel, messages: ChatMessage[]): void {
   scrollToBottom(panel);
 }
 
-/** A chat that is drawn anew would take someone from his place, or from what he has selected. */
+/** Whether somebody reads further up or copies. A chat that is drawn anew would interrupt him. */
 export function isBeingRead({ stick, messages }: ChatPanel): boolean {
   const selection = getSelection();
   return stick === false || (selection?.isCollapsed === false && messages.contains(selection.anchorNode));
 }
 
-/** Many messages take less time with the whole chat, of which only the end is drawn. */
+/** Draws what was added. Many messages take less time with the whole chat, of which only the end is drawn. */
 export function showAdded(panel: ChatPanel, added: ChatMessage[]): void {
   if (isBeingRead(panel) || added.length <= RENDER_TAIL) drawBelow(panel, added);
   else showChat(panel);
 }
 
-/** False when someone reads further up, and a chat drawn anew would take them from their place. */
+/**
+ * Shows what is stored. False when someone reads further up, and a chat drawn anew would take them from their place.
+ */
 function show(panel: ChatPanel, stored: ChatMessage[]): boolean {
   const known = withoutSystemNotes(panel.history);
   const shared = sharedStart([known, stored]);
@@ -89,7 +91,7 @@ function look(): void {
     const isShown = panel?.convId === convId;
     if (panel && (!isShown || !isAtRest(panel) || (waitsForEnd && panel.stick === false))) continue;
     behind.delete(convId);
-    // Without a panel nothing is owed: the next load reads what is stored.
+    // Nothing is owed without a panel: the next load reads what is stored.
     if (panel) void refresh(panel, convId);
   }
   if (behind.size === 0) {
@@ -100,10 +102,7 @@ function look(): void {
   }
 }
 
-/**
- * Has open chats take over what is stored: at once where one is at rest, else as soon as it is. Draft and place stay as
- * they are.
- */
+/** Has open chats take over what is stored, as soon as each is at rest. Draft and place stay as they are. */
 export function catchUp(convIds: string[]): void {
   for (const id of convIds) behind.set(id, false);
   look();

@@ -10,10 +10,10 @@ import { unmarkLoad } from './load-marks.ts';
 import { saveIfUnsaved } from './persist.ts';
 import { reopenPanel, snapshotOf } from './reopen.ts';
 
-/** A workspace always keeps one panel. */
+/** Whether a panel can be closed. A workspace always keeps one. */
 export const canClose = (panel: ChatPanel) => chatState.panels.length > 1 && isInView(panel);
 
-/** The chat stays on disk and in the history list, and undo brings the panel back. */
+/** Closes a panel. Its chat stays on disk and in the history list, and undo brings the panel back. */
 export function closePanel(panel: ChatPanel): void {
   if (!canClose(panel)) return;
   dropPendingWork(panel);

@@ -16,7 +16,7 @@ import { persistConversation } from './persist.ts';
 
 const STILL_LOADING = 'Ese chat aún se está abriendo — prueba de nuevo en un momento.';
 
-/** A copy that was made before the messages are there would lack them, and nobody would notice. */
+/** Refuses to copy chats that are still loading: the copy would lack their messages, and nobody would notice. */
 function refusedAsLoading(sources: ChatPanel[]): boolean {
   const loading = sources.some(({ convId, _layoutConvId, _hydrating }) => _hydrating || (_layoutConvId && !convId));
   if (loading) showToast(STILL_LOADING, waits.refusalNotice);
@@ -39,7 +39,7 @@ function takeAfter(copy: ChatPanel, { convId: sourceId }: ChatPanel): void {
   void persistConversation(copy);
 }
 
-/** What is left of its lines waits for nobody. */
+/** Accepts the done lines of a copy: what is left of them waits for nobody. */
 function acceptLines({ convId, history }: ChatPanel): void {
   const entry = convOf(convId);
   if (!entry) return;
@@ -60,7 +60,7 @@ export function duplicateChat(source: ChatPanel): void {
   persistWs();
 }
 
-/** Into a new chat; the sources stay open and as they are. */
+/** Merges chats into a new one; the sources stay open and as they are. */
 export function mergeChats(sources: ChatPanel[]): void {
   if (sources.length < 2 || refusedAsLoading(sources)) return;
   const title = mergedTitle(sources.map(({ convId }) => firstText(convOf(convId)?.title, t('newChat'))));

@@ -1,4 +1,5 @@
-// A chat lives in one panel at most: every save replaces the stored messages, so a second panel would erase the first one's.
+// Which panel has a chat. It lives in one at most: every save replaces the stored messages, so a second panel would
+// erase the first one's.
 import { isModalOpen } from '../../../ui/page/index.ts';
 import { openWorkspace, workspaceState } from '../../../workspaces/page/index.ts';
 import { focusPanel, setActivePanel, spotlightPanel } from '../grid/index.ts';
@@ -6,11 +7,11 @@ import { allLivePanels, holdsChat } from '../live-panels.ts';
 import type { ChatPanel } from '../panel.ts';
 import { chatState } from '../state.ts';
 
-/** Something is still writing to its history, so it can take no other. */
+/** Whether something is still writing to a panel's history, so that it can take no other. */
 export const isAtWork = (panel: ChatPanel) =>
   Boolean(panel.busy || panel._finalizing || panel._hydrating || panel._queueCommitting);
 
-/** It can take another chat. */
+/** Whether a panel can take another chat. */
 export const isFree = (panel: ChatPanel) => !isAtWork(panel) && !panel._layoutConvId;
 
 export const isInView = (panel: ChatPanel) => chatState.panels.includes(panel);

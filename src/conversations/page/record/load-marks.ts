@@ -4,7 +4,10 @@ import { noLoad } from '../../live/chat.ts';
 import { renew } from '../../live/fresh.ts';
 import type { ChatPanel } from '../panel.ts';
 
-/** Answers the load's generation. One that replaces another keeps its baseline, so a choice made meanwhile still counts. */
+/**
+ * Marks a panel as loading, and answers the load's generation. One that replaces another keeps its baseline, so a
+ * choice made meanwhile still counts.
+ */
 export function markLoad(panel: ChatPanel, convId: string): number {
   const gen = (panel._loadGen ?? 0) + 1;
   if (!panel._cargandoConv) panel._eleccionAntesCarga = panel._eleccionN ?? 0;
@@ -14,7 +17,7 @@ export function markLoad(panel: ChatPanel, convId: string): number {
 
 export const unmarkLoad = (panel: ChatPanel) => renew(panel, noLoad());
 
-/** The panel stays with the chat that it shows, its turn and its queue. */
+/** Gives up a load. The panel stays with the chat that it shows, its turn and its queue. */
 export function cancelLoad(panel: ChatPanel): void {
   panel._loadGen = (panel._loadGen ?? 0) + 1;
   unmarkLoad(panel);

@@ -24,9 +24,9 @@ type Landing = ChatPanel | null | undefined;
 
 interface Request {
   conv: ConversationIndexEntry;
-  /** Part of opening a workspace: it opens where it was asked to or nowhere, and moves neither view nor focus. */
+  /** Whether it belongs to the opening of a workspace: it then opens there or nowhere, and moves no view or focus. */
   inBuild: boolean;
-  /** It brings back a chat that the user had left, whose turn may already have acted: nothing goes on by itself. */
+  /** Whether it brings back a chat that the user had left. Its turn may have acted, so nothing goes on by itself. */
   isUndo: boolean;
 }
 
@@ -37,8 +37,8 @@ const hasChat = ({ convId, history }: ChatPanel) => Boolean(convId) || history.l
 const hasDraft = ({ input, attachments }: ChatPanel) => input.value !== '' || attachments.length > 0;
 
 /**
- * An empty panel, else the first of `replaceable` whose chat can make room, else a new one.
- * A draft that has no chat yet stays where it is: nothing would bring it back.
+ * Finds a panel for a chat: an empty one, else the first of `replaceable` whose chat can make room, else a new one. A
+ * draft that has no chat yet stays where it is: nothing would bring it back.
  */
 export function panelForChat(replaceable: readonly ChatPanel[]): ChatPanel {
   const isEmpty = (panel: ChatPanel) => isFree(panel) && !hasChat(panel) && !hasDraft(panel);
@@ -53,14 +53,14 @@ function openElsewhere(request: Request): Promise<Landing> {
   return open(panel, request);
 }
 
-/** No automatic save of the layout may take the chat off a list while it has no panel. */
+/** Keeps a chat that has no panel in the lists of workspaces: no automatic save of the layout may take it off. */
 function keepInLayouts(convId: string): void {
   for (const workspace of workspaceState.WORKSPACES) {
     if (workspace.panels?.includes(convId)) workspace._hydrated = false;
   }
 }
 
-/** A model that was chosen for the chat which did not come goes to the one in view. */
+/** Ends a load that did not land. A model that was chosen for the chat which did not come goes to the one in view. */
 function giveUp(panel: ChatPanel): void {
   const chose = choseDuringLoad(panel);
   unmarkLoad(panel);
@@ -73,7 +73,7 @@ function giveUp(panel: ChatPanel): void {
   }
 }
 
-/** The layout is saved also when the user has left the panel's workspace meanwhile. */
+/** Takes the chat's place in view and layout, which is saved also when the user has left the panel's workspace. */
 function takePlace(panel: ChatPanel, { inBuild }: Request): void {
   if (inBuild || isBuilding()) return;
   if (isInView(panel)) activate(panel);
@@ -148,8 +148,9 @@ async function open(panel: ChatPanel, request: Request): Promise<Landing> {
 }
 
 /**
- * Answers the panel that has the chat, which is another one when the chat was open already or `panel` is at work.
- * Null when a workspace's build asked for such a panel; nothing when the load failed or was overtaken.
+ * Loads a chat into a panel. Answers the one that has it, which is another one when the chat was open already or
+ * `panel` is at work. Null when a workspace's build asked for such a panel; nothing when the load failed or was
+ * overtaken.
  */
 export function loadConversation(panel: ChatPanel, conv: ConversationIndexEntry): Promise<Landing> {
   // Only a workspace that mounts its chats claims a panel's place before it asks for the load.

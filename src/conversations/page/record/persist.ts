@@ -25,7 +25,7 @@ import { choseDuringLoad } from './load-marks.ts';
 const REQUESTED_TITLE_MAX = 80;
 
 export interface SaveProof extends ChatProof {
-  /** Nothing in the chat caused this save, so its time stays that of its last real activity. */
+  /** Set when nothing in the chat caused this save, so that its time stays that of its last real activity. */
   webCheckpoint?: boolean;
 }
 

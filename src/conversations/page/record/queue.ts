@@ -12,7 +12,7 @@ import { storedQueueOf } from '../stored-queues.ts';
 import { guarded } from './failures.ts';
 import { isAtWork } from './holders.ts';
 
-/** `key`: the chat's name among the queues. */
+/** Gives a panel the messages that were waiting. `key`: the chat's name among the queues. */
 export function restoreQueue(panel: ChatPanel, key: string): void {
   const host = hostOf(panel);
   const stored = storedQueueOf(key);
@@ -31,7 +31,7 @@ export function drawQueue(panel: ChatPanel): void {
   }
 }
 
-/** A cut task resumes first, by itself, and the queue follows when that turn ends. */
+/** Starts the queue of a chat that was just loaded. A cut task resumes first, by itself, and the queue follows it. */
 export function drainSoon(panel: ChatPanel, convId = panel.convId): void {
   const { clock, board, tasks, turns } = outside;
   if (panel.queue.length === 0 && !tasks.sigueTieneMas(panel)) return;

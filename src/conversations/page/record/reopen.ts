@@ -30,7 +30,7 @@ const HOME_IS_GONE = 'El espacio de trabajo de ese chat ya no existe. Puedes abr
 
 export interface CloseSnapshot {
   convId: string | null;
-  /** False when the panel was still loading the chat, so that `history` is not the chat's. */
+  /** Whether the panel had loaded the chat. Else `history` is not the chat's. */
   wasBound: boolean;
   history: ChatMessage[];
   /** The chat's `updatedAt`: once that has moved, the store knows more than `history`. */
@@ -38,18 +38,18 @@ export interface CloseSnapshot {
   folder: string | null | undefined;
   title: string | null;
   model: ModelId | null;
-  /** Only of a panel without a chat: any other draft waits for its chat. */
+  /** The draft of a panel without a chat; any other waits for its chat. */
   draft?: Draft;
   wsId: string | null;
   index: number;
 }
 
-/** A panel that is still reading its chat back holds a history as old as the snapshot that it came from. */
+/** The snapshots of panels that are still reading their chats back, and whose histories are as old as these. */
 const reopenedFrom = new WeakMap<ChatPanel, CloseSnapshot>();
 
 const copyOf = (history: ChatMessage[]) => history.map((message) => ({ ...message }));
 
-/** Enough for a chat that the store has: it comes back by a load. */
+/** Where a panel and its chat stand. That is enough for a chat that the store has: it comes back by a load. */
 const placeOf = (panel: ChatPanel): CloseSnapshot => ({
   convId: chatIdOf(panel),
   wasBound: false,
@@ -162,7 +162,7 @@ function reopenAtItsPlace(snapshot: CloseSnapshot): ChatPanel {
   return panel;
 }
 
-/** `replaceable`: a panel in which the chat may take the place of another. */
+/** Brings back a panel that was closed. `replaceable`: a panel in which the chat may take the place of another. */
 export function reopenPanel(snapshot: CloseSnapshot, replaceable?: ChatPanel): void {
   const { convId } = snapshot;
   if (convId && chatState.deletedConvs.has(convId)) return;
@@ -183,7 +183,9 @@ export function reopenPanel(snapshot: CloseSnapshot, replaceable?: ChatPanel): v
   if (snapshot.draft) restoreDraft(panel, snapshot.draft);
 }
 
-/** Asked before the chat `nextId` comes into the panel. Nothing when no chat has to make room. */
+/**
+ * Answers how to undo that the chat `nextId` takes the panel, before it does. Nothing when no chat has to make room.
+ */
 export function undoOfReplacing(panel: ChatPanel, nextId: string): (() => void) | undefined {
   saveIfUnsaved(panel);
   if (panel.convId === nextId || !convOf(panel.convId)) return undefined;

@@ -5,7 +5,7 @@ import { outside } from '../outside.ts';
 import { chatState } from '../state.ts';
 import { holderOf } from './holders.ts';
 
-/** By chat: a reopened panel that is still reading it, and may owe it a save. */
+/** The chats that a reopened panel is still reading, and to which it may owe a save. */
 const readingBack = new Map<string, Promise<unknown>>();
 
 export function holdReadsUntil(convId: string, work: Promise<unknown>): void {

@@ -14,7 +14,7 @@ export interface Stretch {
 
 const stretches = new WeakMap<ChatPanel, Stretch>();
 
-/** Nothing while the chat is drawn up to its end. */
+/** The stretch that a chat shows; nothing while it is drawn up to its end. */
 export const stretchOf = (panel: ChatPanel): Stretch | undefined => stretches.get(panel);
 
 function setDisplay(nodes: Iterable<Node>, display: string): void {
@@ -25,12 +25,12 @@ function hideBelow(border: Comment): void {
   for (let next = border.nextElementSibling; next; next = next.nextElementSibling) setDisplay([next], 'none');
 }
 
-/** An element that leaves the list may come back to it, or to another. */
+/** Shows elements that leave the list: they may come back to it, or to another. */
 function showRemoved(changes: MutationRecord[]): void {
   for (const { removedNodes } of changes) setDisplay(removedNodes, '');
 }
 
-/** `border` stands above the message with the number `tail`. */
+/** Begins a stretch: hides the last messages. `border` stands above the first of them, which has the number `tail`. */
 export function leaveEnd(panel: ChatPanel, border: Comment, tail: number): Stretch {
   const hider = new MutationObserver((changes) => {
     showRemoved(changes);
@@ -43,7 +43,7 @@ export function leaveEnd(panel: ChatPanel, border: Comment, tail: number): Stret
   return stretch;
 }
 
-/** What is drawn above and below the border becomes one. */
+/** Ends a stretch: what is drawn above and below the border becomes one. */
 export function joinEnd(panel: ChatPanel): void {
   const stretch = stretches.get(panel);
   if (!stretch) return;

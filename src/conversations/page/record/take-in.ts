@@ -15,7 +15,7 @@ import { holdReadsUntil, readStoredHistory } from './stored-history.ts';
 /** Works on the messages in place, and answers whether it changed any. */
 type Change = (history: ChatMessage[]) => boolean;
 
-/** So many bubbles are drawn within a frame. */
+/** How many bubbles are drawn within a frame. */
 const AT_ONCE = 5;
 
 /** Chats whose last change may not be on disk. */
@@ -52,8 +52,8 @@ function amendStored(convId: string, change: Change, isNews: boolean): Promise<C
 }
 
 /**
- * A chat's messages, in its panel or as they are stored, once a change of their marks is on disk. Nothing when that has to
- * wait for another time. It is no activity, and may happen in the middle of a turn.
+ * Changes marks of a chat's messages, and answers these, from its panel or as they are stored, once the change is on
+ * disk. Nothing when that has to wait for another time. It is no activity, and may happen in the middle of a turn.
  */
 export async function amendChat(convId: string, change: Change): Promise<ChatMessage[] | undefined> {
   const panel = holderOf(convId);
@@ -66,8 +66,8 @@ export async function amendChat(convId: string, change: Change): Promise<ChatMes
 }
 
 /**
- * Below all others. Reading place, selection and draft stay. False for a chat at work: it is left as it is, or with the
- * first of them when its work began meanwhile.
+ * Adds messages below all others. Reading place, selection and draft stay. False for a chat at work: it is left as it
+ * is, or with the first of them when its work began meanwhile.
  */
 export async function takeIn(convId: string, messages: ChatMessage[]): Promise<boolean> {
   const panel = holderOf(convId);

@@ -10,19 +10,22 @@ import { joinEnd, leaveEnd, type Stretch, stretchOf } from './stretch.ts';
 
 export const RENDER_TAIL = 30;
 
-/** Nearer than this, in pixels, to the first or last drawn message, more are due. */
+/** How near the first or last drawn message, in pixels, more are due. */
 const NEAR = 60;
 
-/** A window holds one message at least, and beyond that no more text than one may: its layout stops the whole page. */
+/**
+ * How much is drawn at a time: one message at least, and beyond that no more text than one may have, for its layout
+ * stops the whole page.
+ */
 const WINDOW = { messages: RENDER_TAIL, characters: RENDER_MSG_CAP, least: 1 };
 
-/** Beside a message that the user is taken to: enough to fill a panel, within a frame. */
+/** How much is drawn on each side of a message that the user is taken to: enough to fill a panel, within a frame. */
 const BESIDE = { messages: 10, characters: 4000, least: 0 };
 
-/** Thousands of drawn messages slow every key and frame of the page, so a chat that is back at its end keeps no more. */
+/** How many messages stay drawn in a chat that is back at its end: thousands slow every key and frame of the page. */
 const KEPT_AT_END = 300;
 
-/** What is drawn of a chat goes by its element, the rest by the message. */
+/** A part of a chat. What is drawn goes by its element, the rest by the message. */
 export type ChatPart = ChatMessage | Element;
 
 const sizeWatchers = new WeakMap<ChatPanel, ResizeObserver>();
@@ -63,7 +66,7 @@ function isNearGap(panel: ChatPanel): boolean {
   return stretchOf(panel) !== undefined && scrollHeight - scrollTop - clientHeight < NEAR;
 }
 
-/** Down to the message before `end`. */
+/** Draws the stretch further, down to the message before `end`. */
 function extend(panel: ChatPanel, stretch: Stretch, end: number): void {
   const start = stretch.end;
   stretch.end = Math.min(end, stretch.tail);
@@ -87,7 +90,7 @@ export function drawNearby(panel: ChatPanel): void {
   acceptPlace(panel);
 }
 
-/** The focus stays in the list, where the keys scroll. */
+/** Keeps the focus in the list, where the keys scroll. */
 function keepingFocus({ messages }: ChatPanel, change: () => void): void {
   const hadFocus = messages.contains(document.activeElement);
   change();
@@ -99,7 +102,7 @@ function clearAbove(border: Node): void {
   while (border.previousSibling) border.previousSibling.remove();
 }
 
-/** The last messages stay as they are drawn, without those that the user had scrolled far up to. */
+/** Begins a stretch. The last messages stay as they are drawn, without those that the user had scrolled far up to. */
 function openStretch(panel: ChatPanel): Stretch {
   const all = chatOf(panel);
   const tail = Math.max(panel._renderStart ?? 0, startOfWindow(all, all.length));
@@ -135,7 +138,7 @@ export function goTo(panel: ChatPanel, part: ChatPart | undefined): void {
 const isTooLong = (panel: ChatPanel) =>
   chatOf(panel).length - (panel._renderStart ?? 0) > KEPT_AT_END && getSelection()?.isCollapsed !== false;
 
-/** The chat's last messages take the place of all that is drawn further up. */
+/** Goes back to the chat's last messages, which take the place of all that is drawn further up. */
 export function backToEnd(panel: ChatPanel): void {
   const stretch = stretchOf(panel) ?? (isTooLong(panel) ? openStretch(panel) : undefined);
   if (!stretch) return;
@@ -147,7 +150,10 @@ export function backToEnd(panel: ChatPanel): void {
   keepScrollable(panel);
 }
 
-/** A list that its messages do not fill cannot be scrolled up. Its size is known only after layout, and may grow later. */
+/**
+ * Draws more while the messages do not fill the list, for it could not be scrolled up. Its size is known only after
+ * layout, and may grow later.
+ */
 function keepScrollable(panel: ChatPanel): void {
   const list = panel.messages;
   sizeWatchers.get(panel)?.disconnect();
@@ -168,7 +174,7 @@ export function renderConversation(panel: ChatPanel, messages: ChatMessage[]): v
   keepScrollable(panel);
 }
 
-/** The whole chat in its order. */
+/** All parts of the chat, in their order. */
 export function partsOf(panel: ChatPanel): ChatPart[] {
   const all = chatOf(panel);
   const stretch = stretchOf(panel);

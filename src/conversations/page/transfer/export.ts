@@ -11,7 +11,7 @@ import { alone } from './one-at-a-time.ts';
 
 const WHERE_TO = { title: 'Dónde guardar la copia' };
 
-/** For the links that were left out. */
+/** How many of the links that were left out are named. */
 const LINES = 6;
 
 const tell = (text: string) => showToast(text, waits.transferNotice);

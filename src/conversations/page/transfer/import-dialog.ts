@@ -31,7 +31,7 @@ const STORE_UNREAD = '⚠ No puedo importar: el archivo de chats no se ha cargad
 const dialog = {
   rows: [] as Row[],
   selectAll: null as HTMLInputElement | null,
-  /** Grows with every opening and closing: the scan of an earlier opening draws nothing. */
+  /** Counts the openings and closings: the scan of an earlier opening draws nothing. */
   opening: 0,
 };
 
@@ -39,7 +39,10 @@ const prefixField = () => $<HTMLInputElement>('importPrefix');
 
 const ticked = () => dialog.rows.filter(({ box }) => box.checked);
 
-/** The list of workspaces is loaded when the user comes in. Saved before that, it would lack the stored ones. */
+/**
+ * Refuses to import too early. The list of workspaces is loaded when the user comes in. Saved before that, it would
+ * lack the stored ones.
+ */
 function refusedAsUnready(): boolean {
   const { _convsLoaded, _convStorePartial } = chatState;
   const storeTrouble = _convsLoaded && !_convStorePartial ? undefined : STORE_UNREAD;
@@ -88,7 +91,7 @@ function groupOf(source: Source, offers: Offer[]): HTMLElement {
   return group;
 }
 
-/** A source whose scan failed has no offers. */
+/** Draws what can be imported. A source whose scan failed has no offers. */
 function drawOffers(scans: { source: Source; offers?: Offer[] }[]): void {
   const groups = scans.flatMap(({ source, offers }) => (offers?.length ? groupOf(source, offers) : []));
   const failure = scans.some(({ offers }) => !offers) ? [notice(SCAN_FAILED)] : [];
@@ -105,7 +108,7 @@ function drawOffers(scans: { source: Source; offers?: Offer[] }[]): void {
   if (document.activeElement === $('importCard')) all.focus();
 }
 
-/** Without a name it offers every source. The dialog is there at once, since a scan can take seconds. */
+/** Opens the import dialog, before the scan, which can take seconds. Without a name it offers every source. */
 export async function openImport(name?: SourceName): Promise<void> {
   if (refusedAsRunning() || refusedAsUnready()) return;
   const opening = ++dialog.opening;

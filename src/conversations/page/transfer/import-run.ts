@@ -1,4 +1,4 @@
-// From the ticked rows to chats in new workspaces. What an import has made stays, however it ends.
+// Makes chats in new workspaces of the ticked rows. What an import has made stays, however it ends.
 import { attemptAsync } from '../../../base/answer.ts';
 import { timedId } from '../../../base/ids.ts';
 import { type BusyHold, holdBusy, showToast, t } from '../../../ui/page/index.ts';
@@ -33,11 +33,11 @@ interface Run {
   failed: boolean;
   /** The ids of the chats that the store took. */
   imported: Set<string>;
-  /** How many it did not take. */
+  /** The number of chats that it did not take. */
   refused: number;
-  /** Where chats went: the workspaces' names by their ids. */
+  /** The names of the workspaces into which chats went, by their ids. */
   workspaces: Map<string, string>;
-  /** Said when they happen and again at the end, where the closing toast would wipe them. */
+  /** What has gone wrong. It is said when it happens and again at the end, where the closing toast would wipe it. */
   warnings: Set<string>;
 }
 
@@ -52,10 +52,10 @@ function warn(run: Run, text: string): void {
   showToast(text, waits.refusalNotice);
 }
 
-/** Projects that are being copied to their workspaces. */
+/** The number of projects that are being copied to their workspaces. */
 let copies = 0;
 
-/** What is still on its way belongs in the question about the new workspace, and would lead to no other one. */
+/** Has the question about a new workspace wait for what is still being copied there: it asks about all at once. */
 export const comingAlong: Companions = {
   describe: () => (copies > 0 ? undefined : []),
   refuse: async () => true,
@@ -71,7 +71,10 @@ async function furnish(run: Run, cwd: string, { path, name }: PickedFolder): Pro
   linkWorkspaceFolders();
 }
 
-/** The workspace comes with its first chat: after a quit halfway, no history would list chats that have none. */
+/**
+ * Stores the chats of a batch, and makes their workspace with the first one: after a quit halfway, no history would
+ * list chats that have none.
+ */
 async function fillWorkspace(run: Run, source: Source, { chats, cwd }: Batch, folder: PickedFolder): Promise<void> {
   let isMade = false;
   function makeOnce(): void {
@@ -119,14 +122,14 @@ async function importAll(run: Run, choices: Choice[]): Promise<void> {
   }
 }
 
-/** A plain save answers from memory; the index's answers after the write. */
+/** Waits until the chats are on disk: a plain save answers from memory, that of the index after the write. */
 async function confirmOnDisk(run: Run): Promise<void> {
   if (run.refused > 0) run.warnings.add(`⚠ No he podido guardar ${counted(run.refused, 'chat')}.`);
   if (run.imported.size + run.refused === 0) return;
   if (!(await saveConversations()).ok && run.imported.size > 0) run.warnings.add(NOT_ON_DISK);
 }
 
-/** The chats of the last workspace are in view; the others must be known to be elsewhere. */
+/** Tells into which workspaces the chats went, if there are several: only those of the last one are in view. */
 function placesText(workspaces: Run['workspaces']): string[] {
   if (workspaces.size < 2) return [];
   const names = Array.from(workspaces.values(), (name) => `«${name}»`);

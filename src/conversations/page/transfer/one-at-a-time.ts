@@ -1,4 +1,4 @@
-// Imports and exports ask for folders in the same picker, and a copy would hold half an import.
+// Lets one import or export run at a time: they share a folder picker, and a copy would hold half an import.
 import { showToast } from '../../../ui/page/index.ts';
 import { waits } from '../../waits.ts';
 

@@ -8,13 +8,13 @@ import { onItsWay } from '../store-calls.ts';
 export interface Placing {
   id: string;
   folder: string;
-  /** Goes before the title; empty for none. */
+  /** What goes before the title; empty for nothing. */
   prefix: string;
   /** The time of a chat that has none of its own. */
   otherwiseAt: number;
 }
 
-/** False when the store did not take it; the index then does not list it either. */
+/** Stores an imported chat. False when the store did not take it; the index then does not list it either. */
 export async function storeChat(chat: ImportedSession, { id, folder, prefix, otherwiseAt }: Placing): Promise<boolean> {
   const title = chat.title || importTitle(chat.messages);
   const entry = {

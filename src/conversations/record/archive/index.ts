@@ -15,30 +15,32 @@ export type StoredPart = Required<Pick<Conversation, 'id' | 'title' | 'updatedAt
 
 export interface ArchivePorts {
   clock: Clock;
-  /** False while the chats' file takes nothing, or the index has not come. */
+  /** Whether the store can take a part. False while the chats' file takes nothing, or the index has not come. */
   isStoreWell(): boolean;
   isListed(id: string): boolean;
-  /** Whether it has worked is asked of the disk. */
+  /** Stores a part. Whether that has worked is asked of the disk. */
   store(part: StoredPart): Promise<unknown>;
-  /** From the disk. */
+  /** Reads a part from the disk. */
   readBack(id: string): Promise<readonly ChatMessage[] | undefined>;
 }
 
 export interface LongChat {
-  /** As the history calls it. */
+  /** The chat's name in the history. */
   title: string;
   room: Room;
-  /** The live list. It is changed in place. */
+  /** The live list of its messages, which is changed in place. */
   history: ChatMessage[];
-  /** What page storage holds of it, in characters. */
+  /** How much page storage holds of it, in characters. */
   storedLength(): number;
-  /** No turn and no save needs the list as it is, and nobody reads the part that would go. */
+  /**
+   * Whether it may be shortened: no turn and no save needs the list as it is, and nobody reads the part that would go.
+   */
   isAtRest(): boolean;
   /** The ids of cards that are not done, and the keys of their lines. Nothing while there is no board. */
   cardNames(): Iterable<string> | undefined;
-  /** On screen: the history has lost these, and begins with `notice`. */
+  /** Shows the chat without the messages that the history has lost, and with `notice` at its beginning. */
   redraw(lost: ChatMessage[], notice: ChatMessage): void;
-  /** False when page storage refused. */
+  /** Saves the chat. False when page storage refused. */
   save(): boolean | Promise<boolean>;
 }
 
@@ -60,12 +62,12 @@ export function createArchive(ports: ArchivePorts, chat: LongChat) {
   const { clock } = ports;
   const { history, room } = chat;
 
-  /** Page storage still holds what has left the chat, so its length says nothing of the chat's. */
+  /** Whether page storage still holds what has left the chat. Then its length says nothing of the chat's. */
   let isUnsaved = false;
 
   const isReady = () => ports.isStoreWell() && chat.isAtRest();
 
-  /** The part as the disk holds it, also when an earlier page has stored it. */
+  /** Stores the oldest part, and answers it as the disk holds it, also when an earlier page has stored it. */
   async function storePart(id: string, messages: ChatMessage[], length: number) {
     const known = ports.isListed(id) ? await ports.readBack(id) : undefined;
     if (known?.length) return known;
@@ -76,7 +78,7 @@ export function createArchive(ports: ArchivePorts, chat: LongChat) {
     return ports.readBack(id);
   }
 
-  /** False when the chat holds nothing of the part. */
+  /** Takes a stored part out of the chat. False when the chat holds nothing of it. */
   function cut(id: string, stored: readonly ChatMessage[]): boolean {
     const isNeeded = neededIn(history, chat.cardNames());
     const leaving = new Set([...heldIn(stored, history)].filter((message) => !isNeeded(message)));
@@ -90,7 +92,7 @@ export function createArchive(ports: ArchivePorts, chat: LongChat) {
     return true;
   }
 
-  /** Answers how many characters have left. */
+  /** Moves the oldest part to the history, and answers how many characters have left. */
   async function moveOldest(length: number): Promise<number> {
     const messages = storedOf(history);
     const id = idOfPart(messages);
@@ -102,8 +104,8 @@ export function createArchive(ports: ArchivePorts, chat: LongChat) {
   }
 
   /**
-   * Part by part, and page storage is written once, at the end: until then it holds all of them, and the next page finds
-   * out which are stored. False when nothing could leave, so that it is no use to try again soon.
+   * Shortens the chat, part by part. Page storage is written once, at the end: until then it holds all of them, and the
+   * next page finds out which are stored. False when nothing could leave, so that it is no use to try again soon.
    */
   async function shorten(): Promise<boolean> {
     if (isUnsaved) isUnsaved = !(await chat.save());

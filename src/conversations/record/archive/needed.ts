@@ -4,7 +4,7 @@ import type { TaskKey } from '../../task-fields.ts';
 
 type Name = TaskKey | null | undefined;
 
-/** It is not finished, or waits for the user's answer. What the user has stopped does not go on after later tasks. */
+/** Whether a task is unfinished, or waits for the user's answer, and he has not stopped it. */
 const isOpenTask = ({ role, _taskPending, _taskWaitingUser, _taskStopped, _taskRetired }: ChatMessage) =>
   role === 'user' && Boolean(_taskPending ?? _taskWaitingUser) && !_taskStopped && !_taskRetired;
 
@@ -36,7 +36,10 @@ const namesIn = (message: ChatMessage): Name[] => [
   ...[...(message._deliveryScopes ?? []), ...(message._directiveIntent?.scopes ?? [])].map(({ owner }) => owner),
 ];
 
-/** `ofCards`: the ids of cards that are not done, and the keys of their lines. While they are unknown, any card counts. */
+/**
+ * Tells which messages a chat cannot do without. `ofCards`: the ids of cards that are not done, and the keys of their
+ * lines. While they are unknown, any card counts.
+ */
 export function neededIn(
   messages: readonly ChatMessage[],
   ofCards: Iterable<string> | undefined,

@@ -3,22 +3,25 @@ import { sha256OfText } from '../../../base/sha256.ts';
 import { identityOf } from '../../histories.ts';
 import type { ChatMessage } from '../../records.ts';
 
-/** In characters, as they are stored. */
+/** How long a chat may get, in characters, as they are stored. */
 export interface Room {
-  /** The newest messages stay: an agent reads far less than that. */
+  /** How much of the newest messages stays: an agent reads far less than that. */
   kept: number;
-  /** About so much leaves at a time. */
+  /** About how much leaves at a time. */
   part: number;
 }
 
 const ID_LENGTH = 16;
-/** So many messages tell one part from any other. */
+/** How many messages tell one part from any other. */
 const TELLING = 20;
 const DAY: Intl.DateTimeFormatOptions = { day: 'numeric', month: 'short', year: 'numeric' };
 
 export const textLength = (messages: readonly ChatMessage[]) => JSON.stringify(messages).length;
 
-/** From a task of the user to the next one that follows an answer, with all that was said and done in between. */
+/**
+ * Divides a chat into stretches: each goes from a task of the user to the next one that follows an answer, with all
+ * that was said and done in between.
+ */
 function* stretchesOf(messages: readonly ChatMessage[]): Generator<ChatMessage[]> {
   let start = 0;
   for (let at = 1; at <= messages.length; at++) {
