@@ -2,11 +2,15 @@
 // export copy brings its own. Those of the roots that were in use before wait in the profile, so that neither side works
 // on the other's files. Page storage has no room for the long chats of two.
 import { isRecord, parseJson, recordOf } from '../base/json.ts';
+import { APP_NAME } from '../base/product.ts';
 import { type KeyValueStorage, readStored, writeStored } from '../base/storage.ts';
 import type { RootAtStart, RootState } from './channels.ts';
 import { announceRestored, RESTORED_AT, ROOT_STATE, readCopiedState } from './exported-state.ts';
 import type { StartContext } from './start-context.ts';
 import { KEYS_OF_ROOT } from './stored-paths.ts';
+import { waits } from './waits.ts';
+
+const HIDDEN_NOTICE = `Los chats de ${APP_NAME} y de bucles y las colas de esta carpeta no se han podido abrir: siguen guardados, y se volverá a intentar en el próximo arranque.`;
 
 /** What lies under `ROOT_STATE`. A copy goes by the time of its export, and all other roots are "". */
 interface Place {
@@ -57,4 +61,39 @@ export function exchangeRootState(context: StartContext, root: RootAtStart | nul
   if (!putBack(storage, state ?? {}) || !writePlace(storage, { of: opened, aside: others })) return false;
   if (copied) announceRestored(context);
   return true;
+}
+
+const isHidden = (key: string) => KEYS_OF_ROOT.includes(key);
+
+/**
+ * Page storage without what belongs to a root: that is not there and finds no room, so what is there stays as it is for
+ * the next start.
+ */
+function withoutRootState(storage: KeyValueStorage): KeyValueStorage {
+  const names = () =>
+    Array.from({ length: storage.length }, (_, index) => storage.key(index) ?? '').filter((key) => !isHidden(key));
+  return {
+    get length() {
+      return names().length;
+    },
+    key: (index) => names()[index] ?? null,
+    getItem: (key) => (isHidden(key) ? null : storage.getItem(key)),
+    setItem(key, value) {
+      if (isHidden(key)) throw new Error(`'${key}' belongs to another data root`);
+      storage.setItem(key, value);
+    },
+    removeItem(key) {
+      if (!isHidden(key)) storage.removeItem(key);
+    },
+    clear() {
+      for (const key of names()) storage.removeItem(key);
+    },
+  };
+}
+
+/** Hides the state of another data root, for a run in which page storage does not hold that of the one in use. */
+export function hideRootState(context: StartContext): StartContext {
+  const { clock, storage, showToast } = context;
+  clock.after(waits.restoredNotice, () => showToast(HIDDEN_NOTICE, waits.deletionNotice));
+  return { ...context, storage: withoutRootState(storage) };
 }
