@@ -18,12 +18,15 @@ function areWeights(list: unknown, length: number | undefined): list is number[]
   return Array.isArray(list) && list.length === length && list.every((weight) => Number.isFinite(weight) && weight > 0);
 }
 
+/** The name under which a workspace keeps the sizes of this shape. */
+export const shapeKey = (counts: readonly number[]) => counts.join('x');
+
 /** A copy of what the workspace saved for this shape. Nothing of a layout that does not fit as a whole. */
 export function savedWeights(
   workspace: Pick<Workspace, 'grid' | 'grids'> | null,
   counts: number[],
 ): Weights | undefined {
-  const { rowFr, colFrByRow } = recordOf(workspace?.grids?.[counts.join('x')] ?? workspace?.grid);
+  const { rowFr, colFrByRow } = recordOf(workspace?.grids?.[shapeKey(counts)] ?? workspace?.grid);
   const fits =
     areWeights(rowFr, counts.length) &&
     Array.isArray(colFrByRow) &&

@@ -1,11 +1,13 @@
 import { chatView } from '../../../chat/page/index.ts';
 import { isShown } from '../../../ui/page/index.ts';
-import { applyWsGrid, muestraEnPanel, openWorkspace, workspaceState } from '../../../workspaces/page/index.ts';
+import { activeWs, muestraEnPanel, openWorkspace, workspaceState } from '../../../workspaces/page/index.ts';
+import { sameShape } from '../../grid/shape.ts';
+import { savedWeights, shapeKey } from '../../grid/weights.ts';
 import { outside } from '../outside.ts';
 import { backToEnd } from '../record/index.ts';
-import { chatState } from '../state.ts';
+import { chatState, gridState } from '../state.ts';
 import { createPanel, followPanels } from './create-panel.ts';
-import { relayout, resetSizes } from './layout.ts';
+import { applyGrid, relayout, resetSizes } from './layout.ts';
 import { followComposerKeys, followKeys } from './panel-keys.ts';
 import { flipHalvesOnClick, followPointer } from './panel-pointer.ts';
 import { followDividers } from './resizing.ts';
@@ -20,6 +22,18 @@ export function requestNewPanel(): void {
     openWorkspace(activeWsId);
   }
   createPanel();
+}
+
+/**
+ * Gives the panels in view the sizes that were saved for their shape. Sizes for another shape leave the grid as it is.
+ */
+function applyWsGrid(): void {
+  const workspace = activeWs();
+  const { rowCounts } = gridState;
+  const saved = workspace?.grids?.[shapeKey(rowCounts)] ?? workspace?.grid;
+  if (!sameShape(saved?.counts, rowCounts)) return;
+  Object.assign(gridState, savedWeights(workspace, rowCounts));
+  applyGrid();
 }
 
 function fitWindow(): void {

@@ -4,5 +4,4 @@ export { cacheCurrentWs } from './mount.ts';
 export { buildWsInBackground, openWorkspace } from './open.ts';
 export { bootResumeAllWorkspaces } from './resume.ts';
 export { guardaMetadatosWs, loadWorkspaces, persistWs } from './save.ts';
-export { applyWsGrid } from './sizes.ts';
 export { startLayout } from './start.ts';

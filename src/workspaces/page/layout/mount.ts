@@ -13,13 +13,14 @@ import {
   restoreDraft,
 } from '../../../conversations/page/index.ts';
 import { isFilled } from '../../../conversations/record/draft.ts';
+import type { ConversationIndexEntry } from '../../../conversations/records.ts';
 import { chatsOf, type Places } from '../../list.ts';
 import type { Workspace } from '../../records.ts';
 import { activeWs, workspaceState } from '../state.ts';
 import { indexIsComplete } from './save.ts';
 
 /** Loads a chat into a panel. Given at the start, because a chat that was loaded changes the layout. */
-let loadChat: (panel: ChatPanel, chat: NonNullable<ReturnType<typeof convOf>>) => Promise<unknown>;
+let loadChat: (panel: ChatPanel, chat: ConversationIndexEntry) => Promise<unknown>;
 
 export function loadChatsBy(load: typeof loadChat): void {
   loadChat = load;

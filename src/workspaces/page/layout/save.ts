@@ -2,6 +2,7 @@
 import { attempt } from '../../../base/answer.ts';
 import { recordOf } from '../../../base/json.ts';
 import { writeStored } from '../../../base/storage.ts';
+import { shapeKey } from '../../../conversations/grid/weights.ts';
 import { chatIdOf, chatState, convOf, gridState, halfPanel } from '../../../conversations/page/index.ts';
 import { readFirstList } from '../../first-list.ts';
 import { workspacesText } from '../../list.ts';
@@ -29,14 +30,11 @@ function mayExist(convId: string): boolean {
   return !chatState.deletedConvs.has(convId) && (!indexIsComplete() || convOf(convId) !== undefined);
 }
 
-/** How many panels each row has. The sizes of each such shape are kept. */
-export const shapeKey = () => gridState.rowCounts.join('x');
-
 function saveSizes(workspace: Workspace): void {
   const { rowCounts: counts, rowFr, colFrByRow } = structuredClone(gridState);
   const sizes: GridSizes = { counts, rowFr, colFrByRow };
   workspace.grid = sizes;
-  workspace.grids = { ...(recordOf(workspace.grids) as Workspace['grids']), [shapeKey()]: sizes };
+  workspace.grids = { ...(recordOf(workspace.grids) as Workspace['grids']), [shapeKey(counts)]: sizes };
 }
 
 function followPanelsInView(workspace: Workspace, allowBlank: boolean): void {
