@@ -125,6 +125,16 @@ test('a chat that a program began, or that only its summary remembers, is whole'
   ]);
 });
 
+test('a chat that the user went on with is offered also when it ends in a picture', async () => {
+  const { scan, write } = setUp();
+  const picture = [{ type: 'image', source: { data: 'x'.repeat(MiB) } }];
+  write('shop/1.jsonl', [
+    said('user', 'Revisa', { cwd: '/code/shop', entrypoint: 'sdk-cli' }),
+    said('user', picture, { cwd: '/code/shop', entrypoint: 'cli' }),
+  ]);
+  expect(await scan()).toMatchObject({ projects: [{ sessions: 1 }] });
+});
+
 test('no name leads out of the projects folder', async () => {
   const { projects, run, write } = setUp();
   for (const path of ['1.jsonl', '../1.jsonl', '../out/1.jsonl', 'a/b/1.jsonl']) write(path, [said('user', 'x')]);

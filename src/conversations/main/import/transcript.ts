@@ -32,7 +32,8 @@ function isContinuedByHand(fs: FileSystem, file: string): boolean {
     const entrypoints = lines.flatMap((line) => parseFields(line).entrypoint ?? []);
     if (entrypoints.length > 0) return entrypoints.some((entrypoint) => entrypoint !== NOBODYS_CHAT);
   }
-  return false;
+  // The last line is too long to tell, as one with a picture: better a chat too many than one too few.
+  return true;
 }
 
 export function readBeginning(fs: FileSystem, file: string): Beginning {
