@@ -14,7 +14,7 @@ export interface CardBoard {
   /** A card's content as plain text. */
   kbText(html: string): string;
   kbSnapOf(cardId: string): CardSnapshot | null;
-  /** Null for a text that is not a card's task message. */
+  /** Reads a card's task message. Null for any other text. */
   parseKbTaskText(text: string): { id: string; title: string; body: string } | null;
 
   /** The user has deleted the card. One that the board merely lacks may still come, with the board of another computer. */
@@ -27,7 +27,7 @@ export interface CardBoard {
   kbColEnProceso(card: KanbanCard): string | undefined;
   /** Sets the card to work, at the top of "En proceso". False when that changed nothing. */
   kbATrabajando(card: KanbanCard): boolean;
-  /** From "En proceso" to the top of "Para revisar". False when it was not there. */
+  /** Moves the card from "En proceso" to the top of "Para revisar". False when it was not there. */
   kbAParaRevisar(card: KanbanCard, reason: string): boolean;
   /**
    * Completes the card, whose work is verified, at the top of "Completado". One without an answer shows none. `line` is

@@ -15,7 +15,7 @@ import type { Meeting } from './lineage.ts';
 import type { StoredBoardDocument, UndoPhoto } from './records.ts';
 
 /**
- * "delete", "reset" and "undo" may empty the board; "delete" and "purge" may exceed the write cap.
+ * Why the page saves. "delete", "reset" and "undo" may empty the board; "delete" and "purge" may exceed the write cap.
  * To the store every other intent is an ordinary save.
  */
 export type SaveIntent = '' | 'delete' | 'reset' | 'undo' | 'purge' | 'migrate' | 'retry' | 'flush' | 'restart';

@@ -11,7 +11,7 @@ function boardsOf(document: unknown): Fields[] {
   return recordsOf(recordOf(document).boards);
 }
 
-/** Boards in order, cards in key order. */
+/** The ids of all cards: boards in order, cards in key order. */
 export function cardIds(document: unknown): string[] {
   return boardsOf(document).flatMap((board) => Object.keys(recordOf(board.cards)));
 }
@@ -43,12 +43,18 @@ export function cuentaTarjetas(document: unknown): number {
   return cardIds(document).length;
 }
 
-/** No set at all without a `boards` list: no board was read, which is not the same as a board without cards. */
+/**
+ * The ids of the live cards. Undefined without a `boards` list: no board was read, which is not the same as a board
+ * without cards.
+ */
 export function tarjetasVivas(document: unknown): Set<string> | undefined {
   return Array.isArray(recordOf(document).boards) ? new Set(cardIds(document)) : undefined;
 }
 
-/** A card that was restored after its purge is not buried by that old record. */
+/**
+ * Whether `ahora` records the deletion of all cards of `antes`. A card that was restored after its purge is not buried
+ * by that old record.
+ */
 export function todasEnterradas(antes: unknown, ahora: unknown): boolean {
   return cardIds(antes).every((id) => isTombstoned(ahora, id) || (isPurged(ahora, id) && !isPurged(antes, id)));
 }

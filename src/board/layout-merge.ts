@@ -21,7 +21,10 @@ function latestTombstones(layouts: Layout[]): Map<string, number> {
   return latest;
 }
 
-/** The winner keeps its values. It gains the fields that it lacks, and its lists the elements that they lack. */
+/**
+ * Unites two versions of a workspace. The winner keeps its values. It gains the fields that it lacks, and its lists the
+ * elements that they lack.
+ */
 function uniteFields(winner: Entry, loser: Entry): Entry {
   const fields = new Map(Object.entries(winner));
   for (const [name, theirs] of Object.entries(loser)) {

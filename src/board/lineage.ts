@@ -10,10 +10,13 @@ import { keyOf } from './session/adoption/keys.ts';
 /** A writer, and the number of the last of its saves that is in a board. `EARLIEST` stands for writers of long ago. */
 export type Seen = Readonly<Record<string, number>>;
 
-/** Stored beside the board, in the file's envelope. */
+/** How a board came about, as the file's envelope tells it beside the board. */
 export interface Lineage {
   vistos: Seen;
-  /** By key, the save that last changed it, as "writer.number". What nobody has changed since the first of them lacks. */
+  /**
+   * By key, the save that last changed it, as "writer.number". What has not changed since the first of them is not in
+   * it.
+   */
   cambios: Readonly<Record<string, string>>;
 }
 
@@ -30,26 +33,26 @@ export interface Known extends Version {
 
 /** How another writer's board stands to what this computer has of it. */
 export interface Meeting {
-  /** It has nothing that was not known here. */
+  /** The board has nothing that was not known here. */
   isOlder: boolean;
-  /** It lacks some save that is known here. */
+  /** The board lacks some save that is known here. */
   isApart: boolean;
-  /** By key: where its version is the older one, and where neither writer knew of the other's. */
+  /** The differences by key: where its version is the older one, and where neither writer knew of the other's. */
   verdicts: Record<string, 'ours' | 'clash'>;
 }
 
 const MOST_CHANGES = 5000;
 const MOST_WRITERS = 1000;
 
-/** Up to which turn every writer's saves are in a board. */
+/** The key for the turn up to which every writer's saves are in a board. */
 const EARLIEST = '';
 
 const NOTHING: Lineage = { vistos: {}, cambios: {} };
 
-/** In the place of the save that is being made. */
+/** Stands for the save that is being made. */
 const NEW = '';
 
-/** Behind the name of a change that some program made without a word in the lineage. */
+/** The ending of a change that some program made without a word in the lineage. */
 const UNTOLD = '.sin-linaje';
 
 function lineageOf({ linaje }: Version): Lineage | undefined {
@@ -61,7 +64,7 @@ export const seenIn = (version: Version): Seen => lineageOf(version)?.vistos ?? 
 const entryOf = <T>(record: Readonly<Record<string, T>> | undefined, key: string): T | undefined =>
   record && Object.hasOwn(record, key) ? record[key] : undefined;
 
-/** Another program may have left out what every board has. */
+/** The document, ready to be compared. Another program may have left out what every board has. */
 function shaped({ value }: Pick<Version, 'value'>): Comparable {
   const { boards, templates, ...fields } = recordOf(value);
   const listsOf = (order: unknown) =>
@@ -76,7 +79,7 @@ function shaped({ value }: Pick<Version, 'value'>): Comparable {
   return comparable(document as unknown as BoardDocument);
 }
 
-/** Of a card that only one of them has, its tombstone tells. */
+/** Whether the key is not that of a whole card. Of a card that only one of them has, its tombstone tells. */
 const isNoCard = (key: string) => !key.startsWith(keyOf.card(''));
 
 export function uniteSeen(one: Seen, other: Seen): Seen {
@@ -86,7 +89,10 @@ export function uniteSeen(one: Seen, other: Seen): Seen {
 
 const turnOf = (writer: string) => Number.parseInt(writer.slice(1), 10);
 
-/** Its turn comes after those of all writers that it knows of, so that one number can stand for the earliest. */
+/**
+ * Names a new writer. Its turn comes after those of all writers that it knows of, so that one number can stand for the
+ * earliest.
+ */
 export function nameWriter(seen: Seen, id: string): string {
   const turns = Object.keys(seen).map((writer) => turnOf(writer) || 0);
   return `w${Math.max(0, ...turns) + 1}-${id}`;
@@ -104,7 +110,10 @@ function hasSeen(seen: Seen, change: string | undefined): boolean {
   return includes(seen, writer, Number(save));
 }
 
-/** Every start brings a writer. Were the earliest only left out, two computers would for ever tell each other of them. */
+/**
+ * Joins the earliest writers into one entry, for every start brings another. Were they only left out, two computers
+ * would for ever tell each other of them.
+ */
 function withoutEarliest(seen: Seen): Seen {
   const turns = Object.keys(seen).flatMap((writer) => turnOf(writer) || []);
   if (turns.length <= MOST_WRITERS) return seen;
@@ -133,8 +142,8 @@ export interface Knowledge {
 }
 
 /**
- * Of a board that is made from another one. Where a program has left out the lineage nobody knows what it had seen, and
- * that stays so until a page has saved.
+ * The lineage of a board that is made from another one. Where a program has left out the lineage nobody knows what it
+ * had seen, and that stays so until a page has saved.
  */
 export function descend(
   from: Version,
@@ -176,7 +185,7 @@ export function descend(
     cambios.delete(key);
     cambios.set(key, change === NEW ? `${writer}.${save}${mark}` : change);
   }
-  /** Of a deleted card its tombstone tells. */
+  /** Whether the entry still serves. Of a deleted card its tombstone tells. */
   function isOfUse(key: string): boolean {
     const card = cardIdIn(key);
     return card === undefined || after.cards.has(card);
@@ -189,8 +198,8 @@ export function descend(
 }
 
 /**
- * Of a board that has come into the place of `before`. What a program changed there without a word in the lineage counts as
- * changed by a save of this computer, or the next file would take it back unseen.
+ * The lineage of a board that has come into the place of `before`. What a program changed there without a word in the
+ * lineage counts as changed by a save of this computer, or the next file would take it back unseen.
  */
 export function lineageAfter(before: Known, after: Version, nameSave: NameSave): Lineage | undefined {
   const there = lineageOf(after);
@@ -205,13 +214,16 @@ export function lineageAfter(before: Known, after: Version, nameSave: NameSave):
 
 const OF_CARDS = [keyOf.card(''), ...PARTS.map((part) => keyOf.part('', part))];
 
-/** Undefined for the key of anything but a card or a part of one. */
+/** The card that a key is about. Undefined for the key of anything but a card or a part of one. */
 function cardIdIn(key: string): string | undefined {
   const start = OF_CARDS.find((one) => key.startsWith(one));
   return start && key.slice(start.length);
 }
 
-/** A part that has not changed since its card was made has the card's own entry. */
+/**
+ * The save that last changed what the key is about. A part that has not changed since its card was made has the card's
+ * own entry.
+ */
 function changeOf(cambios: Lineage['cambios'], key: string): string | undefined {
   const card = cardIdIn(key);
   const change = entryOf(cambios, key) ?? (card && entryOf(cambios, keyOf.card(card)));
@@ -231,8 +243,8 @@ const verdictsOn = (keys: string[], verdictOf: (key: string) => Verdict): Meetin
   Object.fromEntries(keys.map((key) => [key, verdictOf(key)]).filter(([, verdict]) => verdict !== undefined));
 
 /**
- * A program without a lineage may have seen our changes or not. What such a one has changed is mostly its own. Until a save
- * tells that its changes are known here, they count as news at each start.
+ * Compares with a board of a program without a lineage. It may have seen our changes or not. What such a one has
+ * changed is mostly its own. Until a save tells that its changes are known here, they count as news at each start.
  */
 function meetUnknown(ours: Known, theirs: Version): Meeting | undefined {
   const { cambios } = lineageOf(ours) ?? NOTHING;
@@ -242,7 +254,10 @@ function meetUnknown(ours: Known, theirs: Version): Meeting | undefined {
   return Object.keys(verdicts).length > 0 ? { isApart: true, isOlder: false, verdicts } : undefined;
 }
 
-/** Undefined when nothing can be said: texts and generations alone must then decide. */
+/**
+ * Compares another writer's board with this computer's. Undefined when nothing can be said: texts and generations alone
+ * must then decide.
+ */
 export function meet(ours: Known, theirs: Version): Meeting | undefined {
   const there = lineageOf(theirs);
   if (!there) return meetUnknown(ours, theirs);

@@ -46,7 +46,7 @@ function columnsByCard(board: Board): Map<unknown, string> {
   return columns;
 }
 
-/** A card that stands in two boards of the copy is listed twice. */
+/** The cards that only the copy knows. One that stands in two of its boards is listed twice. */
 export function tarjetasUnicas(apartado: Document, vivo: Document): UniqueCard[] {
   const isKnown = knows(vivo);
   return apartado.boards.flatMap((board) => {
@@ -79,7 +79,10 @@ function withCards(board: Board, arrivals: UniqueCard[]): Board {
   return { ...board, cards: Object.fromEntries(cards), cardOrder: Object.fromEntries(order) };
 }
 
-/** A board that only the copy holds comes back with its cards. A document without boards takes none. */
+/**
+ * Puts cards back into the live board. A board that only the copy holds comes back with its cards. A document without
+ * boards takes none.
+ */
 export function fusionaTarjetas(vivo: Document, unicas: UniqueCard[]): Document {
   if (vivo.boards.length === 0) return vivo;
   const homes = vivo.boards.map((board) => ({ board, arrivals: [] as UniqueCard[] }));
@@ -135,7 +138,7 @@ export function registrosNuevos(vivo: Document, copies: Document[]): Register {
   return { tombstones: gather('tombstones'), purgadas: gather('purgadas') };
 }
 
-/** The document itself when the register is empty. */
+/** The document with these deletion records; itself when the register is empty. */
 export function conRegistros(document: Document, { tombstones, purgadas }: Register): Document {
   if (tombstones.size + purgadas.size === 0) return document;
   return {
@@ -162,7 +165,7 @@ export function conRegistrosDescendiente(vivo: Document, copia: Document, unirVi
   return fusionaTarjetas(withTemplates(adopted, plantillasNuevas(adopted, [vivo])), tarjetasUnicas(vivo, adopted));
 }
 
-/** For a live document without boards: it rules, and the copy brings its boards. */
+/** Fills a live document without boards from a copy. The live one rules over which cards are deleted. */
 export function conRegistrosVivos(vivo: Document, copia: Document, base: BaseIds): Document {
   const { boards } = sinTarjetas(copia, (id) => isTombstoned(vivo, id) || isPurged(vivo, id));
   const filled = withTemplates({ ...vivo, boards }, plantillasNuevas(vivo, [copia], base));

@@ -7,7 +7,10 @@ interface Key {
   altKey: boolean;
 }
 
-/** It stays selected for a command, which may copy it. Whatever else types has `left` it, and goes on behind it. */
+/**
+ * What becomes of the picture. It stays selected for a command, which may copy it. Whatever else types has `left` it,
+ * and goes on behind it.
+ */
 export function pictureAfter({ key, ctrlKey, metaKey, altKey }: Key): 'gone' | 'selected' | 'left' {
   if (key === 'Backspace' || key === 'Delete') return 'gone';
   // Alt and AltGr write signs, too, and Windows calls the second one Ctrl and Alt.

@@ -25,7 +25,7 @@ export interface CardFields {
   updatedAt: number;
 }
 
-/** Has no column and is never run. */
+/** A card to make others of. It has no column and is never run. */
 export interface CardTemplate extends CardFields {
   id: string;
   createdAt: number;
@@ -66,14 +66,14 @@ export interface CompletionReceipt extends Omit<DeliveredCard, 'answer'> {
   deliveryMessageId?: string;
 }
 
-/** Starts again when the task's text or the execution changes. */
+/** How far a card's countable task has come. The count starts again when the task's text or the execution changes. */
 export interface CardCountingPlan extends CountingPlan {
   /** The task that was counted: title, ": ", plain text of the content. */
   origen: string;
   executionId?: string | null;
 }
 
-/** Changed in place: a running turn knows its card by identity. */
+/** A card. It is changed in place: a running turn knows its card by identity. */
 export interface KanbanCard extends CardFields {
   // Owner: board.
   id: string;
@@ -153,7 +153,7 @@ export interface Board {
   virtual?: true;
 }
 
-/** As normalization leaves it. Owner: board. */
+/** The whole board, as normalization leaves it. Owner: board. */
 export interface BoardDocument {
   boards: Board[];
   templates: CardTemplate[];
@@ -170,7 +170,10 @@ export interface BoardDocument {
   purgadas?: Record<string, number>;
 }
 
-/** As the store accepts and answers it: only this much is checked, and the rest may be of any earlier version. */
+/**
+ * The whole board, as the store accepts and answers it: only this much is checked, and the rest may be of any earlier
+ * version.
+ */
 export interface StoredBoardDocument {
   boards: { id: string; cards?: Record<string, Record<string, unknown>>; [field: string]: unknown }[];
   tombstones?: Record<string, unknown>;

@@ -47,7 +47,10 @@ export interface Recovery<T> {
 
 const valuesOf = (copies: SetAside<Document>[]) => copies.map(({ value }) => value);
 
-/** A tombstone of an older copy says nothing against a newer one, where the card may have been restored. */
+/**
+ * Tells which cards the copies know to be deleted. A tombstone of an older copy says nothing against a newer one, where
+ * the card may have been restored.
+ */
 function deletedInCopies({ copies }: Recovery<Document>, gen: number): (id: string) => boolean {
   return (id) => copies.some((copy) => isPurged(copy.value, id) || (copy.gen >= gen && isTombstoned(copy.value, id)));
 }
@@ -85,7 +88,7 @@ function adopt(recovery: Recovery<Document>, best: SetAside<Document>, start: Do
   return conRegistros(merged, registrosNuevos(merged, valuesOf(recovery.copies)));
 }
 
-/** The copy went ahead, and the store has written nothing since it was set aside. */
+/** Whether the copy went ahead, and the store has written nothing since it was set aside. */
 function leads({ live, base }: Recovery<Document>, best: SetAside<Document>): boolean {
   return best.gen > live.gen && live.gen === base.gen && !docsDistintos(live.value, best.value);
 }

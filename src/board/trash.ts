@@ -12,7 +12,10 @@ export function tombstonesOf(board: unknown): Map<string, unknown> {
   return new Map(Object.entries(recordOf(recordOf(board).tombstones)));
 }
 
-/** A date that is no number, or absurdly far ahead, must not keep a card for ever: it has expired. */
+/**
+ * How long a deleted card stays in the trash. A date that is no number, or absurdly far ahead, must not keep it for
+ * ever: it has expired.
+ */
 function timeLeft(deletedAt: unknown, now: number): number {
   if (typeof deletedAt !== 'number' || !Number.isFinite(deletedAt) || deletedAt > now + SKEW_MS) return 0;
   return Math.max(0, deletedAt + TRASH_TTL_MS - now);

@@ -3,7 +3,7 @@ import { type Fields, isRecord, recordOf } from '../base/json.ts';
 
 type CardTest = (id: string, card: unknown) => boolean;
 
-/** A card answers to its key and to its own `id` field. */
+/** Tests for cards with these ids. A card answers to its key and to its own `id` field. */
 export function isAmong(ids: { has(id: string): boolean }): CardTest {
   return (id, card) => {
     const own = recordOf(card).id;
@@ -23,7 +23,7 @@ function boardWithout(board: Fields, fuera: CardTest): Fields {
   return rest;
 }
 
-/** Without those cards, in `cards` and in every column. The document itself when it holds none of them. */
+/** The document without those cards, in `cards` and in every column. Itself when it holds none of them. */
 export function sinTarjetas<Document>(document: Document, fuera: CardTest): Document {
   const before = recordOf(document).boards;
   if (!Array.isArray(before)) return document;
@@ -31,7 +31,9 @@ export function sinTarjetas<Document>(document: Document, fuera: CardTest): Docu
   return boards.every((board, index) => board === before[index]) ? document : { ...document, boards };
 }
 
-/** A broken card holds nothing, so it is dropped instead of refusing the whole board. */
+/**
+ * The document without broken cards. A broken card holds nothing, so it is dropped instead of refusing the whole board.
+ */
 export function sinTarjetasRotas(value: unknown): unknown {
   return sinTarjetas(value, (_id, card) => !isRecord(card));
 }

@@ -40,7 +40,7 @@ export function createAdoption(ports: LifecyclePorts, { isParked, asIfAtWork }: 
     return parked;
   }
 
-  /** Notes in `waysBack` how each of them gets back to where it was. */
+  /** Takes cards back to work, and notes in `waysBack` how each of them gets back to where it was. */
   function take(cardIds: readonly string[], waysBack: Map<string, () => void>): void {
     const photos = new Map<Board, BoardPhoto>();
     for (const cardId of cardIds) {

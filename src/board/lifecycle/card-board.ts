@@ -8,7 +8,7 @@ import type { KanbanCard } from '../records.ts';
 import { createAdoption } from './adoption.ts';
 import type { LifecyclePorts } from './ports.ts';
 
-/** What needs a window. */
+/** The members that need a window. */
 type Shown = Pick<CardBoard, 'kbText' | 'kbSnapOf' | 'parseKbTaskText' | 'refreshKbAgentPills'>;
 
 /** The live board for turns and their outcome. It looks at `live` each time. */

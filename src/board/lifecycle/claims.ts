@@ -21,13 +21,13 @@ interface RepliedTurn {
 }
 
 export interface Claims {
-  /** Cards of this chat that the reply calls done although the turn did not carry them go back to work. */
+  /** Takes cards of this chat back to work that the reply calls done although the turn did not carry them. */
   kbReclamaHechas(turn: RepliedTurn): void;
-  /** For a turn with cards: how the agent is to close them. Else empty. */
+  /** How the agent is to close the cards of its turn. Empty for a turn without cards. */
   kbCierreSiTarjetas(host: ChatHost): string;
 }
 
-/** A note that only goes on with a turn opens none. */
+/** Whether the message opened a turn. A note that only goes on with one did not. */
 const opensTurn = (message: ChatMessage) =>
   message.role === 'user' &&
   !message._shared &&
@@ -38,7 +38,7 @@ const opensTurn = (message: ChatMessage) =>
       (message._redrive && !message._sigueNota),
   );
 
-/** A turn that the application launched for some cards speaks of those alone. */
+/** Whether the user opened the turn. One that the application launched for some cards speaks of those alone. */
 function isUsersOwn(history: readonly ChatMessage[]): boolean {
   const opening = history.findLast(opensTurn);
   return opening !== undefined && !opening._hidden && !opening._verifier && !opening._paraTarjetas?.length;

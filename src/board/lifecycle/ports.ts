@@ -8,9 +8,9 @@ export interface TurnTasks {
   taskCardIds(tasks: readonly ChatMessage[], withWaiting?: boolean, withParked?: boolean): string[];
   /** What the next turn takes. It changes nothing. */
   taskUsersForTurn(history: readonly ChatMessage[]): ChatMessage[];
-  /** A bare "go on". */
+  /** Whether the message is a bare "go on". */
   esSoloSigue(message: ChatMessage): boolean;
-  /** The card was played again since the task took it. */
+  /** Whether the card was played again since the task took it. */
   isOfAnotherRun(task: ChatMessage, card: KanbanCard): boolean;
   /** The cards that a reply calls done, each once. */
   doneIds(reply: string): readonly string[];

@@ -19,7 +19,10 @@ const hasLine = ({ doneAnswer }: KanbanCard) => Boolean(doneAnswer?.rk || doneAn
 
 type SweepPorts = Pick<LifecyclePorts, 'clock' | 'live' | 'repaint' | 'save'>;
 
-/** True when something changed. While no card is there it has not run, and may be asked again. */
+/**
+ * Makes the sweep, which answers whether something changed. While no card is there it has not run, and may be asked
+ * again.
+ */
 export function createStartSweep({ live, clock, save, repaint }: SweepPorts): () => boolean {
   let hasRun = false;
 

@@ -26,7 +26,10 @@ export type BoardPhoto = readonly (readonly [colId: string, cardIds: readonly st
 export const photoOf = ({ cardOrder }: Board): BoardPhoto =>
   Object.entries(cardOrder).map(([colId, cardIds]) => [colId, [...cardIds]]);
 
-/** For a card that is about to move: puts it back as it is now, above those that stood below it. No other card moves. */
+/**
+ * Answers how a card that is about to move gets back to where it is now, above those that stood below it. No other card
+ * moves.
+ */
 export function wayBack(board: Board, card: KanbanCard, photo: BoardPhoto): () => void {
   const before = { ...card };
   return () => {

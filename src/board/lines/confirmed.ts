@@ -9,7 +9,10 @@ export function confirmedAnswer(answer: CardAnswer): CardAnswer {
   return Object.fromEntries(fields);
 }
 
-/** In the JSON text of a board. That may be of many megabytes, and a regular expression takes ten times as long for it. */
+/**
+ * Confirms keys in the JSON text of a board. That may be of many megabytes, and a regular expression takes ten times as
+ * long for it.
+ */
 export function confirmedText(board: string, keys: ReadonlySet<string>): string {
   return board.replaceAll(PENDING, (pending, at: number) => {
     TEXT.lastIndex = at + pending.length;

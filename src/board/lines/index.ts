@@ -10,7 +10,7 @@ import type { BoardSession } from '../session/index.ts';
 import { confirmedAnswer, confirmedText } from './confirmed.ts';
 import { type FoundLines, findLines, type LinesOnDisk } from './stored-lines.ts';
 
-/** A burst of writes makes one check. */
+/** How long a check waits for further writes, so that a burst makes one check. */
 const AFTER_WRITES = 300;
 
 export interface LinePorts {
@@ -27,7 +27,7 @@ export interface AnswerLines {
   kbConfirmaLineaDeTarjetas(keys: string | Iterable<string>): void;
   /** Looks for the lines that cards wait for. Asked while a check runs, it makes one more afterwards. */
   kbCuraTarjetasPendientes(): Promise<void>;
-  /** A chat was written. */
+  /** Hears that a chat was written. */
   kbTrasEscribir(chatKey: string): void;
   /** The check that runs, if one does. */
   pendingLineCheck(): Promise<void> | null;
@@ -41,13 +41,13 @@ export function createAnswerLines(ports: LinePorts): AnswerLines {
   const startedAt = clock.now();
   /** Chat writes so far. */
   let writes = 0;
-  /** No chat has these lines, and none was written since: asking again would find the same. */
+  /** Lines that no chat had, and none was written since: asking again would find the same. */
   const missing = new Set<string>();
   let check: Promise<void> | null = null;
   let isAskedAgain = false;
   let timer: Cancel | null = null;
 
-  /** That a line exists is no edit, and no undo takes it back. */
+  /** Confirms the lines in the undo photos, too: that a line exists is no edit, and no undo takes it back. */
   function confirmInPhotos(keys: ReadonlySet<string>): void {
     state.kbUndo.forEach((photo, at) => {
       state.kbUndo[at] = confirmedText(photo, keys);
@@ -70,7 +70,7 @@ export function createAnswerLines(ports: LinePorts): AnswerLines {
     attempt(repaint);
   }
 
-  /** The application ended between the two writes, so the card's review line has to be written again. */
+  /** Has the review lines written again that were lost when the application ended between the two writes. */
   function askForLostLines(asked: ReadonlySet<string>, { lines }: FoundLines): void {
     const inReview = live.KB.boards.flatMap(({ cards, cardOrder }) =>
       (cardOrder.review ?? []).flatMap((cardId) => cards[cardId] ?? []),

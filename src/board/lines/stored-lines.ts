@@ -11,7 +11,7 @@ const KEYS_AT_ONCE = 2000;
 /** Which of these keys a stored message carries. Rejects, or answers `ok` false, when nothing could be read. */
 export type LinesOnDisk = (keys: string[]) => Promise<{ ok: boolean; lines: string[] }>;
 
-/** For the manager's lines. It looks at what was written, never at the history in memory. */
+/** Which of the manager's lines are on disk. It looks at what was written, never at the history in memory. */
 export function zuvLineasGuardadas(
   storage: KeyValueStorage,
   keys: readonly string[],
@@ -28,7 +28,7 @@ export function zuvLineasGuardadas(
 
 export interface FoundLines {
   lines: ReadonlySet<string>;
-  /** Nothing could not be read: what is missing here is not on disk. */
+  /** Everything could be read: what is missing here is not on disk. */
   isWhole: boolean;
 }
 

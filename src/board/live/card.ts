@@ -19,7 +19,7 @@ export function emptyFields(clock: Clock): CardFields & { createdAt: number } {
   };
 }
 
-/** It stands nowhere yet. `fields` win over those of an empty card. */
+/** A new card, which stands nowhere yet. `fields` win over those of an empty card. */
 export function newCard(document: BoardDocument, clock: Clock, fields: Partial<KanbanCard> = {}): KanbanCard {
   return {
     id: kbId(document, clock),

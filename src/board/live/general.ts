@@ -11,7 +11,9 @@ export const kbAllName = () => 'General';
 
 export const kbIsAll = ({ activeId }: BoardDocument) => activeId === KB_ALL_ID;
 
-/** Its columns and cards are the very ones of the real boards. It holds for as long as nothing moves. */
+/**
+ * The General board. Its columns and cards are the very ones of the real boards. It holds for as long as nothing moves.
+ */
 export function kbAllBoard({ boards }: BoardDocument): Board {
   const cols: BoardColumn[] = [];
   const order = new Map<string, string[]>();
@@ -53,7 +55,7 @@ export const allCards = ({ boards }: BoardDocument): KanbanCard[] =>
 export const kbWriteBoard = (document: BoardDocument): Board | undefined =>
   kbIsAll(document) ? document.boards[0] : kb(document);
 
-/** A card keeps its id for life, and the trash remembers it. */
+/** Makes an id for a new card, which keeps it for life. The trash remembers it, too. */
 export function kbId(document: BoardDocument, clock: Clock): string {
   const isTaken = (id: string) => kbRealBoardOf(document, id) || Object.hasOwn(document.tombstones ?? {}, id);
   const time = clock.now().toString(36);

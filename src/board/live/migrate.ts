@@ -11,7 +11,7 @@ function insert(board: Board, id: FixedColumn, at: number): void {
   listOf(board, id);
 }
 
-/** To the end of "Planificado", in their order. */
+/** Puts cards to the end of "Planificado", in their order. */
 export function planCards(board: Board, cardIds: Iterable<string>): void {
   const waiting = listOf(board, 'waiting');
   const planned = new Set(waiting);
@@ -23,7 +23,7 @@ export function planCards(board: Board, cardIds: Iterable<string>): void {
   }
 }
 
-/** The former first column. A card that also stands elsewhere stays there. */
+/** Folds "todo", the former first column, into "Planificado". A card that also stands elsewhere stays there. */
 function foldTodo(board: Board): void {
   if (placeOf(board, 'todo') < 0) return;
   board.cols = board.cols.filter(({ id }) => id !== 'todo');
@@ -43,7 +43,7 @@ function foldTodo(board: Board): void {
   );
 }
 
-/** On its first pass, a board that ends with a column of the user's own has that one as its done column. */
+/** Makes a last column of the user's own the done column, on the board's first pass. */
 function adoptDone(board: Board, last: BoardColumn): void {
   const cards = [...listOf(board, 'done'), ...listOf(board, last.id)];
   delete board.cardOrder[last.id];
@@ -59,7 +59,7 @@ function ensureDone(board: Board): void {
   else insert(board, 'done', board.cols.length);
 }
 
-/** Never last: the last column stands in for a missing done column. */
+/** Adds "Para revisar" where it is missing. Never last: the last column stands in for a missing done column. */
 function ensureReview(board: Board): void {
   if (placeOf(board, 'review') >= 0) return;
   const progress = placeOf(board, 'progress');

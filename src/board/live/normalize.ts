@@ -23,7 +23,7 @@ export function emptyBoard(clock: Clock, number: number): Board {
   return { id: boardId(clock), name: numberedBoardName(number), cols, cardOrder, cards: {} };
 }
 
-/** Another program may have written it as a number. */
+/** The id as a text. Another program may have written it as a number. */
 const idOf = (value: unknown): string => (typeof value === 'number' ? String(value) : textOf(value));
 
 function keepRecords(list: unknown[]): Fields[] {
@@ -36,8 +36,8 @@ function keepRecords(list: unknown[]): Fields[] {
 }
 
 /**
- * Each id once: what is empty or comes a second time becomes `stem` and a number. Two computers may repair the same file,
- * and their boards are then merged by these ids, so nothing here is left to chance.
+ * Makes each id unique: what is empty or comes a second time becomes `stem` and a number. Two computers may repair the
+ * same file, and their boards are then merged by these ids, so nothing here is left to chance.
  */
 function uniqueIds(ids: readonly string[], stem: string): string[] {
   const taken = new Set(['', ...ids]);
@@ -51,14 +51,14 @@ function uniqueIds(ids: readonly string[], stem: string): string[] {
   });
 }
 
-/** The first version held one board, without a name. */
+/** The document with a list of boards. The first version held one board, without a name. */
 function withBoardList(stored: Fields, clock: Clock): Fields & { boards: unknown[] } {
   const { boards, columns, cards } = stored;
   if (Array.isArray(boards)) return Object.assign(stored, { boards });
   return { boards: columns && cards ? [{ id: boardId(clock), name: numberedBoardName(1), columns, cards }] : [] };
 }
 
-/** The second version had these columns alone, and no list of them. */
+/** Gives a board of the second version its columns. It had these alone, and no list of them. */
 function nameColumns(board: Board, { columns }: Fields): void {
   const former = recordOf(columns);
   const idsIn = (colId: string) => (Array.isArray(former[colId]) ? [...former[colId]] : []);
@@ -103,7 +103,7 @@ function placeCards(board: Board): void {
   }
 }
 
-/** Under its own id. What is no card is dropped. */
+/** Gives each card the id under which it stands, and drops what is no card. */
 function repairCards(cards: Fields): void {
   for (const [cardId, card] of Object.entries(cards)) {
     if (!isRecord(card)) {
@@ -144,7 +144,7 @@ function repairTemplates(templates: Fields[]): void {
   });
 }
 
-/** Changes the document in place, unless it is none or of the first version. */
+/** Brings a stored document into today's shape. It changes it in place, unless it is none or of the first version. */
 export function kbNormalize(stored: unknown, clock: Clock): BoardDocument {
   const document = withBoardList(isRecord(stored) ? stored : {}, clock);
   const boards = keepRecords(document.boards);

@@ -16,11 +16,11 @@ export function listOf(board: Board, colId: string): string[] {
   return value;
 }
 
-/** Undefined for a column without a list. */
+/** Whether the column lists the card. Undefined for a column without a list. */
 export const isListed = (board: Board, colId: string, cardId: string): boolean | undefined =>
   listed(board, colId)?.includes(cardId);
 
-/** One of a normalized board is there exactly once. */
+/** The columns that list the card. In a normalized board that is exactly one. */
 export function columnsOfCard(board: Board, cardId: string): string[] {
   return Object.keys(board.cardOrder).filter((colId) => isListed(board, colId, cardId));
 }
@@ -31,7 +31,7 @@ export function takeOut(board: Board, cardId: string): void {
   }
 }
 
-/** Moves the card, which stands nowhere else afterwards. */
+/** Moves the card to the top of a column. It stands nowhere else afterwards. */
 export function putOnTop(board: Board, colId: string, card: KanbanCard): void {
   takeOut(board, card.id);
   listOf(board, colId).unshift(card.id);

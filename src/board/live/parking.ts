@@ -20,7 +20,7 @@ export function kbAparcada(board: Board, card: KanbanCard): boolean {
   return Boolean(card.paraRevisarAqui) && !kbEnHechos(board, card);
 }
 
-/** It waits for the user's review. */
+/** Whether the card waits for the user's review. */
 export function kbEnRevision(document: BoardDocument, card: KanbanCard): boolean {
   const board = kbRealBoardOf(document, card.id);
   if (!board) return false;
@@ -30,13 +30,13 @@ export function kbEnRevision(document: BoardDocument, card: KanbanCard): boolean
   return Boolean(card.paraRevisarAqui) && rests && !kbEnHechos(board, card);
 }
 
-/** For a card that leaves for the column `target`. */
+/** Takes the marks of a parked card off one that leaves for the column `target`. */
 export function kbDesaparca(card: KanbanCard, target: string): void {
   delete card.aparcadaEn;
   if (target !== 'review') delete card.paraRevisarAqui;
 }
 
-/** A board without a review column gets none. */
+/** Parks the card where it stands: a board without a review column gets none. */
 function markInPlace(card: KanbanCard, reason: string, now: number): boolean {
   const isMarked = card.paraRevisarAqui && card.runState !== 'running' && (card.revisarMotivo ?? '') === reason;
   if (isMarked) {
@@ -49,8 +49,8 @@ function markInPlace(card: KanbanCard, reason: string, now: number): boolean {
 }
 
 /**
- * From "En proceso" to the top of "Para revisar". False when the card was not at work there: where the user has put it,
- * it stays. The run state and everything else is up to the caller.
+ * Parks a card: from "En proceso" to the top of "Para revisar". False when the card was not at work there: where the
+ * user has put it, it stays. The run state and everything else is up to the caller.
  */
 export function kbAParaRevisar(document: BoardDocument, card: KanbanCard, reason: string, clock: Clock): boolean {
   const board = kbRealBoardOf(document, card.id);
@@ -74,7 +74,7 @@ export function kbAParaRevisar(document: BoardDocument, card: KanbanCard, reason
   return true;
 }
 
-/** To the top of "En proceso", running. False when that changed nothing. */
+/** Sets a card to work, at the top of "En proceso". False when that changed nothing. */
 export function kbATrabajando(document: BoardDocument, card: KanbanCard, clock: Clock): boolean {
   const board = kbRealBoardOf(document, card.id);
   const progress = board && kbColEnProceso(board);
@@ -136,8 +136,8 @@ function settleInPlace(board: Board, now: number): void {
 }
 
 /**
- * Whatever road a parked card took, it ends idle and in "Para revisar". This runs before each save and each repaint, so it
- * passes over the cards once.
+ * Brings each parked card to rest in "Para revisar", whatever road it took. This runs before each save and each
+ * repaint, so it passes over the cards once.
  */
 export function kbAparcadasEnSuSitio({ boards }: BoardDocument, clock: Clock): void {
   const now = clock.now();

@@ -2,7 +2,7 @@ import type { CardPhase, KanbanCard } from '../records.ts';
 
 const twoDigits = (number: number) => String(number).padStart(2, '0');
 
-/** Empty for a moment that has passed: it is never promised. */
+/** Says when the next try comes. Empty for a moment that has passed: it is never promised. */
 function retryAt(until: number, now: number): string {
   if (!(until > now)) return '';
   const at = new Date(until);
@@ -37,7 +37,7 @@ export function kbFaseTitulo(phase: CardPhase | null | undefined, now: number): 
   return phase.fase === 'espera' ? `En espera: ${reasonOf(phase, now)}` : 'En cola';
 }
 
-/** It waits for the user's answer, and not since an earlier execution. */
+/** Whether the card waits for the user's answer, and not since an earlier execution. */
 export function kbTeEspera({ waitingForUser: wait, executionId }: KanbanCard): boolean {
   if (!wait) return false;
   return !Object.hasOwn(wait, 'executionId') || (wait.executionId ?? null) === (executionId ?? null);

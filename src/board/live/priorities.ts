@@ -1,7 +1,7 @@
 import type { CardPriority } from '../../conversations/card-fields.ts';
 import { type TextKey, t } from '../../ui/strings.ts';
 
-/** From the least to the most urgent, with their labels. */
+/** The priorities with their labels, from the least to the most urgent. */
 export const KB_PRIOS = {
   none: 'kbPrioNone',
   low: 'kbPrioLow',
@@ -10,6 +10,6 @@ export const KB_PRIOS = {
   urgent: 'kbPrioUrgent',
 } as const satisfies Record<CardPriority, TextKey>;
 
-/** A stored value that is none of them reads as "Media". */
+/** The label of a priority. A stored value that is none of them reads as "Media". */
 export const priorityLabel = (priority: string): string =>
   t(Object.hasOwn(KB_PRIOS, priority) ? KB_PRIOS[priority as CardPriority] : 'kbPrioMed');

@@ -16,7 +16,10 @@ const CARD_TEXTS: readonly (keyof KanbanCard)[] = [
 
 const ANSWER_TEXTS: readonly (keyof CardAnswer)[] = ['text', 'rk', 'rkPend'];
 
-/** Anything else becomes its JSON, so that nothing of it is lost. What is empty reads as no text already. */
+/**
+ * Makes texts of these fields. Anything else becomes its JSON, so that nothing of it is lost. What is empty reads as no
+ * text already.
+ */
 export function keepTexts(record: Fields, names: readonly string[]): void {
   for (const name of names) {
     const value = record[name];
@@ -24,7 +27,7 @@ export function keepTexts(record: Fields, names: readonly string[]): void {
   }
 }
 
-/** Of a card or a template. */
+/** Makes texts of all fields of a card or a template that should be one. */
 export function keepCardTexts(card: Fields): void {
   keepTexts(card, CARD_TEXTS);
   if (isRecord(card.doneAnswer)) keepTexts(card.doneAnswer, ANSWER_TEXTS);

@@ -16,11 +16,14 @@ export type BoardRead = { ok: true; value: BoardOutline | null } | { ok: false; 
 export interface BoardFolder {
   /** False while no data root is set, and while it is away. */
   isThere(): boolean;
-  /** One question after the other. Undefined while the folder is not there. */
+  /** Asks the store, one question after the other. Undefined while the folder is not there. */
   ask<C extends Call>(call: C, ...args: Parameters<Questions[C]>): Promise<ReturnType<Questions[C]> | undefined>;
-  /** When every question until now has its answer. */
+  /** Waits until every question so far has its answer. */
   settled(): Promise<void>;
-  /** From the store's memory while the files are unchanged. Unless `mayLoad` is false, else from the disk. Never fails. */
+  /**
+   * Reads the board: from the store's memory while the files are unchanged, else from the disk, unless `mayLoad` is
+   * false. Never fails.
+   */
   readBoard(mayLoad?: boolean): Promise<BoardRead>;
   /** Takes the workspaces on a deleted folder out of the layout at once, for a start that has no page yet. */
   unlist(folder: string): string[] | undefined;
@@ -51,12 +54,15 @@ interface OpenStore {
 export function createBoardFolder(context: MainContext, answererFor = createAnswerer): BoardFolder {
   const { fs, platform, clock, folders } = context.services;
   const rootAnswers = () => rootIsThere(context);
-  /** Apart for each data root: another one's board must not take its place. */
+  /** Where the last save is kept, apart for each data root: another one's board must not take its place. */
   const lastSaveOf = (dir: string) => join(context.profile, `kanban-${sha256Hex(dir).slice(0, 12)}.json`);
   const optionsFor = (dir: string) => ({ fs, platform, dir, lastSave: lastSaveOf(dir), now: clock.now });
   let open: OpenStore | undefined;
 
-  /** Only a built application has the thread's script. Anything else keeps the store in its own thread. */
+  /**
+   * Opens the store of a folder. Only a built application has the thread's script. Anything else keeps the store in its
+   * own thread.
+   */
   function openStore(dir: string): OpenStore {
     const script = join(folders.application, 'board-store.cjs');
     if (!fs.existsSync(script)) {
@@ -78,7 +84,7 @@ export function createBoardFolder(context: MainContext, answererFor = createAnsw
     return watcher.on('error', () => watcher.close());
   }
 
-  /** The folder that comes back is another one to the system, so it is watched anew. */
+  /** Ends the watch. A folder that comes back is another one to the system, so it is watched anew. */
   function unwatch(): void {
     if (!open?.watcher) return;
     attempt(() => open?.watcher?.close());

@@ -15,7 +15,7 @@ interface Parts {
   kbResincroniza(): void;
 }
 
-/** A failed read must never be taken for a missing file. */
+/** The answer to a failed read, which must never be taken for a missing file. */
 const unread = (why: string): ReadOnly => ({ ok: false, readOnly: true, why });
 
 const NO_ROOT: NoRootYet = { ok: false, pending: true };

@@ -10,7 +10,7 @@ import { createResync } from './resync.ts';
 import type { createAnswerer } from './thread/questions.ts';
 
 export interface BoardService {
-  /** For the conversation store's writer. */
+  /** What the conversation store's writer asks before each write. */
   purgeFilter: PurgeFilter;
   /** Rewrites the paths in the board and the layout on disk. Copied documents get an identity of their own. */
   rebasa(from: string, to: string, copied?: boolean): Promise<{ ok: boolean }>;
@@ -18,13 +18,13 @@ export interface BoardService {
   unlist(folder: string): string[] | undefined;
   /** Serves the `kb:` and `ui:` channels and starts the timer of the trash. */
   register(chats: StoredChats): void;
-  /** When every save until now is on the disk or has failed. A quit waits for it. */
+  /** Waits until every save so far is on the disk or has failed. A quit waits for it. */
   settled(): Promise<void>;
   /** False while a published save still lacks its folder flush. A restart for an update waits for it. */
   _kbDirAlDia(): Promise<boolean>;
 }
 
-/** Touches nothing until it is used, so it may be made before the data root is known. */
+/** Makes the board's service. It touches nothing until it is used, so it may be made before the data root is known. */
 export function createBoardService(context: MainContext, answererFor?: typeof createAnswerer): BoardService {
   const folder = createBoardFolder(context, answererFor);
   const { kbResincroniza, _kbDirAlDia } = createResync(context, folder);

@@ -10,7 +10,7 @@ const TRIES = 24;
 export interface Resync {
   /** Starts the repeat, or joins the one that runs. */
   kbResincroniza(): void;
-  /** True when no folder flush is pending; else it tries one at once. */
+  /** Whether no folder flush is pending. One that is pending is tried at once. */
   _kbDirAlDia(): Promise<boolean>;
 }
 

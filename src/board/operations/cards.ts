@@ -6,7 +6,7 @@ import { listOf, putOnTop } from '../live/order.ts';
 import type { Board, BoardDocument, KanbanCard } from '../records.ts';
 import { cardsByBoard, columnOrFirst, takeCardsOut } from './lists.ts';
 
-/** An empty card on top of the column, or of the first one where the board lacks it. */
+/** Adds an empty card on top of the column, or of the first one where the board lacks it. */
 export function addCard(
   document: BoardDocument,
   colId: string,
@@ -21,7 +21,7 @@ export function addCard(
   return { board, card };
 }
 
-/** Idle and without an answer. It is on the board, but in no column yet. */
+/** Copies a card, idle and without an answer. The copy is on the board, but in no column yet. */
 export function addCleanCopy(document: BoardDocument, board: Board, card: KanbanCard, clock: Clock): KanbanCard {
   const now = clock.now();
   const copy: KanbanCard = {
@@ -41,7 +41,7 @@ export function addCleanCopy(document: BoardDocument, board: Board, card: Kanban
   return copy;
 }
 
-/** Each copy right after its card. */
+/** Duplicates cards. Each copy stands right after its card. */
 export function duplicateCards(document: BoardDocument, ids: readonly string[], clock: Clock): void {
   for (const [board, cards] of cardsByBoard(document.boards, ids)) {
     const copies = new Map(cards.map((card) => [card.id, addCleanCopy(document, board, card, clock)]));
@@ -85,7 +85,7 @@ export function moveCardsToBoard(
   return true;
 }
 
-/** Answers the cards that it took out, by their ids. */
+/** Removes cards, and answers them, by their ids. */
 export function removeCards({ boards }: BoardDocument, ids: readonly string[]): Record<string, KanbanCard> {
   const removed: [string, KanbanCard][] = [];
   for (const [board, cards] of cardsByBoard(boards, ids)) {

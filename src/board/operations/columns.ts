@@ -22,7 +22,7 @@ export function addColumn(board: Board, afterColId: string | null, clock: Clock)
   return column;
 }
 
-/** Copies a column, with clean copies of its cards, and puts it right behind the first. */
+/** Copies a column, with clean copies of its cards, and puts the copy right behind it. */
 export function duplicateColumn(document: BoardDocument, colId: string, clock: Clock): BoardColumn | undefined {
   const board = kb(document);
   const source = board.cols.find(({ id }) => id === colId);
@@ -76,7 +76,7 @@ export function moveColumn({ cols }: Board, colId: string, following: readonly s
   return to !== from;
 }
 
-/** An empty title, or the one that it shows, keeps the column as it is. False then. */
+/** Renames a column. An empty title, or the one that it shows, keeps the column as it is. False then. */
 export function renameColumn(column: BoardColumn, typed: string): boolean {
   const title = typed.trim();
   if (!title || title === kbColTitle(column)) return false;

@@ -7,7 +7,7 @@ import { cardsByBoard, hasColumn, putBefore, takeCardsOut } from './lists.ts';
 
 /** Where cards are let go, as the screen shows it. */
 export interface Drop {
-  /** In board order. What was deleted since the drag began is passed over. */
+  /** The cards, in board order. What was deleted since the drag began is passed over. */
   ids: readonly string[];
   colId: string;
   /** The cards of that column below the place. */
@@ -16,7 +16,7 @@ export interface Drop {
 
 export interface Dropped {
   moved: string[];
-  /** Those that were at work and are no longer in "En proceso": whoever drops them stops them. */
+  /** Cards that were at work and are no longer in "En proceso": whoever drops them stops them. */
   toStop: KanbanCard[];
   /** Some card's own board lacks the column, so the card stays where it is. */
   someStayed: boolean;

@@ -1,7 +1,7 @@
 import { listOf } from '../live/order.ts';
 import type { Board, KanbanCard } from '../records.ts';
 
-/** In one pass, however many they are: the cards by the board that holds them, in the order of the ids. */
+/** The cards by the board that holds them, in the order of the ids. It takes one pass, however many they are. */
 export function cardsByBoard(boards: readonly Board[], ids: Iterable<string>): Map<Board, KanbanCard[]> {
   const found = new Map<Board, KanbanCard[]>();
   for (const id of ids) {
@@ -15,7 +15,7 @@ export function cardsByBoard(boards: readonly Board[], ids: Iterable<string>): M
   return found;
 }
 
-/** Answers in which column each of them stood. */
+/** Takes cards out of their columns, and answers in which column each of them stood. */
 export function takeCardsOut(board: Board, ids: ReadonlySet<string>): Map<string, string> {
   const stood = new Map<string, string>();
   for (const [colId, list] of Object.entries(board.cardOrder)) {
@@ -34,7 +34,7 @@ export const columnOrFirst = (board: Board, colId: string | undefined): string |
   hasColumn(board, colId) ? colId : board.cols[0]?.id;
 
 /**
- * Puts them before the first of `following` that the column holds, else at its end. So what the screen does not show
+ * Puts cards before the first of `following` that the column holds, else at its end. So what the screen does not show
  * yet keeps its place.
  */
 export function putBefore(board: Board, colId: string, ids: readonly string[], following: readonly string[]): void {
@@ -44,6 +44,6 @@ export function putBefore(board: Board, colId: string, ids: readonly string[], f
   list.splice(next === undefined ? list.length : list.indexOf(next), 0, ...ids);
 }
 
-/** As the board shows them, column by column. */
+/** The cards as the board shows them, column by column. */
 export const inBoardOrder = ({ cols, cardOrder }: Board, ids: ReadonlySet<string>): string[] =>
   cols.flatMap(({ id }) => (cardOrder[id] ?? []).filter((cardId) => ids.has(cardId)));

@@ -1,6 +1,6 @@
 /** What the user has chosen on the board: some cards or one column. Never stored. */
 export interface Selection {
-  /** In the order in which they were added. */
+  /** The chosen cards, in the order in which they were added. */
   kbSelCards: Set<string>;
   kbSelectedCol: string | null;
   /** Where a range begins. */
@@ -8,13 +8,13 @@ export interface Selection {
 }
 
 export interface Choice {
-  /** All from the last chosen one to this. */
+  /** Chooses all cards from the last chosen one to this. */
   range: boolean;
-  /** This one more, or one less. */
+  /** Adds this card, or takes it away. */
   toggle: boolean;
 }
 
-/** `shown`: the cards that a range may take, in board order. It is asked for a range only. */
+/** Chooses a card. `shown`: the cards that a range may take, in board order. It is asked for a range only. */
 export function chooseCard(
   selection: Selection,
   cardId: string,

@@ -17,7 +17,7 @@ export const boardView = {} as Neighbours['board'];
 
 export const cardClaims = {} as Claims;
 
-/** Cards that an earlier start gave up go to "Para revisar". There once `start` has run. */
+/** Moves cards that an earlier start gave up to "Para revisar". It is there once `start` has run. */
 export let startSweep: () => void;
 
 export function fillBoardView(): void {

@@ -14,5 +14,5 @@ export {
 export { isBoardOnDisk } from './on-disk.ts';
 export { answerLines, session } from './outside.ts';
 export { bootPorts, kbEnRevision, start } from './start.ts';
-/** The language has changed. */
+/** Draws the board in the language that was chosen. */
 export { repaintIfShown as redrawBoardTexts } from './view/index.ts';

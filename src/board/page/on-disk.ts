@@ -1,7 +1,9 @@
-// For whoever goes on only once the disk has the board.
 import { session } from './outside.ts';
 
-/** True when the disk has the board as it stands. Costs nothing while nothing waits to be written. */
+/**
+ * Writes what is still to be written, and answers whether the disk has the board as it stands. Costs nothing while
+ * nothing waits.
+ */
 export function isBoardOnDisk(): boolean {
   const { _kbWriteT, _kbDiskT, _kbDiscoT, _kbEnVueloN } = session.state;
   if (!_kbWriteT && !_kbDiskT && !_kbDiscoT && _kbEnVueloN === 0) return true;

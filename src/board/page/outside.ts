@@ -5,7 +5,7 @@ import type { BoardSession } from '../session/index.ts';
 
 export type Ports = Pick<Neighbours, 'cards' | 'managerView' | 'tasks' | 'turns' | 'updates' | 'web'>;
 
-/** This and the others here are filled by `start`. */
+/** What the board is given from outside. This and the others here are filled by `start`. */
 export const outside = {} as PageContext & Ports;
 
 /** The board's document and all that is done with it: `session.live.KB` is the live one. */

@@ -11,7 +11,10 @@ const encoder = new TextEncoder();
 
 const isLong = (value: unknown): value is string => typeof value === 'string' && value.length > LONG;
 
-/** The main process hands bytes to the store as they are. A long text it would have to copy, and stand still meanwhile. */
+/**
+ * Makes bytes of a long text. The main process hands them to the store as they are. A text it would have to copy, and
+ * stand still meanwhile.
+ */
 const inBytes = <T>(value: T) => (isLong(value) ? encoder.encode(value) : value);
 
 const isUnknown = (answer: unknown) => recordOf(answer).error === UNKNOWN_TEXT;

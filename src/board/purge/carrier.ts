@@ -53,7 +53,7 @@ function emptySeveral(snapshots: unknown, purge: Purge): number {
   return changes;
 }
 
-/** Answers how many snapshots it turned into husks. */
+/** Turns a record's snapshots of purged cards into husks, and answers how many. */
 export function trata(carrier: Fields, purge: Purge): number {
   return emptySingle(carrier, purge) + emptySeveral(carrier.kbCardSnaps, purge);
 }

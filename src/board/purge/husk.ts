@@ -23,7 +23,7 @@ export function cardIdOf(value: unknown): string | undefined {
   return typeof value === 'number' || (isText(value) && value) ? String(value) : undefined;
 }
 
-/** `agentTitle` is not kept: it usually repeats the card's title. */
+/** Makes a snapshot's husk. `agentTitle` is not kept: it usually repeats the card's title. */
 export function cascara(snapshot: unknown): CardSnapshot {
   const { id, executionId, workspaceName } = recordOf(snapshot);
   const cardId = cardIdOf(id);
@@ -38,7 +38,7 @@ export function cascara(snapshot: unknown): CardSnapshot {
   };
 }
 
-/** The `purged` mark alone proves nothing: a husk may have been filled again. */
+/** Whether the value is a husk. The `purged` mark alone proves nothing: a husk may have been filled again. */
 export function esCascara(value: unknown): boolean {
   if (!isRecord(value) || value.purged !== true) return false;
   return Object.entries(value).every(([name, held]) => {

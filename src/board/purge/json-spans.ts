@@ -7,11 +7,11 @@ export interface Span {
   end: number;
   /** What this stretch of the text parses to. */
   value: unknown;
-  /** Of an array. */
+  /** The elements of an array. */
   items?: Span[];
-  /** Of an object: every occurrence of every key, in the order of the text. */
+  /** The members of an object: every occurrence of every key, in the order of the text. */
   entries?: Entry[];
-  /** It is, or holds, a string or a key that `marks` accepted. */
+  /** Whether it is, or holds, a string or a key that `marks` accepted. */
   marked: boolean;
 }
 
@@ -34,7 +34,7 @@ function closeObject(members: Span[]): Pick<Span, 'value' | 'entries'> {
   return { entries, value: Object.fromEntries(entries.map(([key, span]) => [key, span.value])) };
 }
 
-/** One pass, at any depth. The text must parse; a scalar that does not throws. */
+/** Reads a text in one pass, at any depth. The text must parse; a scalar that does not throws. */
 export function scanJson(text: string, marks: (quoted: string) => boolean): Span | undefined {
   const outer: { start: number; members: Span[] }[] = [];
   let open = { start: 0, members: [] as Span[] };

@@ -3,7 +3,10 @@ import { attempt } from '../../base/answer.ts';
 import { type Fields, isRecord } from '../../base/json.ts';
 import { type Entry, type Span, scanJson } from './json-spans.ts';
 
-/** A parser drops the earlier values of a repeated key, but their bytes are there and may hold a purged card. */
+/**
+ * Empties also what no parser shows. It drops the earlier values of a repeated key, but their bytes are there and may
+ * hold a purged card.
+ */
 export interface Cleaner {
   namesPurged(text: string): boolean;
   /** Empties the snapshots in a record, in place, and answers how many. */

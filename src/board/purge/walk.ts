@@ -59,7 +59,7 @@ function createWalk(purge: Purge): (root: object) => number {
     return Reflect.set(holder, key, cleaned) ? changes || 1 : 0;
   }
 
-  /** Keeps its own stack: a chat may be nested deeper than calls can go. */
+  /** Cleans all that `root` leads to. It keeps its own stack: a chat may be nested deeper than calls can go. */
   function recorre(root: object): number {
     const pending = [root];
     const pendingAsText: unknown[][] = [];

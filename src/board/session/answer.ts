@@ -12,7 +12,7 @@ export interface SendResult {
   sinApi?: true;
   /** There was nothing to send. */
   sinCambios?: true;
-  /** It is on its way, or will be. */
+  /** The board is on its way, or will be. */
   pendiente?: true;
   /** How the send that is on its way ends. It may itself be on its way, with a retry. Never rejects. */
   promesa?: Promise<SendResult>;

@@ -10,27 +10,27 @@ import type { LiveBoard, Removed, SessionState } from './state.ts';
 
 /** The screen around the document. Nothing here throws. */
 export interface BoardScreen {
-  /** The board's name, its columns and its cards. */
+  /** Repaints the board's name, its columns and its cards. */
   repaint(): void;
-  /** The cards that chats show. */
+  /** Brings the cards that chats show up to date. */
   syncEmbeds(): void;
-  /** The board is in view. */
+  /** Whether the board is in view. */
   isShown(): boolean;
-  /** A card or a template is open in the editor, which is not read-only. */
+  /** Whether a card or a template is open in the editor, which is not read-only. */
   isEditing(): boolean;
-  /** The document was changed from elsewhere: what the editor shows follows, but for what is being typed. */
+  /** Shows in the editor what was changed from elsewhere, but for what is being typed. */
   refreshEditor(): void;
 }
 
 /** Where the page holds copies of cards, beside the board. */
 export interface ChatCopies {
-  /** The index of the chats is there. */
+  /** Whether the index of the chats is there. */
   areLoaded(): boolean;
   /** Everything in memory that may hold a card's snapshot, at any depth. */
   inMemory(): readonly object[];
   /** Writes what `inMemory` holds of page storage. False when a write failed. */
   save(): boolean;
-  /** The cards shown in chats are drawn anew, as what is left of them. */
+  /** Draws the cards in chats anew, as what is left of them. */
   redrawPurged(ids: ReadonlySet<string>): void;
 }
 
@@ -43,11 +43,11 @@ export interface SessionPorts {
   chats: ChatCopies;
   /** Rewrites paths after a move of the data root; null without one. */
   rebase: Rebase | null;
-  /** The workspace layout goes to the disk now, and the page stands still until it is there. */
+  /** Sends the workspace layout to the disk. The page stands still until it is there. */
   flushLayout(): void;
-  /** Agents that work on no card any more get their own models back. */
+  /** Gives agents that work on no card any more their own models back. */
   releaseCardModels(): void;
-  /** These cards are deleted for good, here or by another writer, alone or with their column or board. */
+  /** Hears of cards that are deleted for good, here or by another writer, alone or with their column or board. */
   cardsGone(cards: readonly KanbanCard[]): void;
   toast(text: string): void;
   logError(line: string): void;
@@ -55,19 +55,22 @@ export interface SessionPorts {
 
 /** Ordinary saves come together in one write; whoever needs the disk now asks for it. */
 export interface Saves {
-  /** After any change of cards, columns or boards. */
+  /** Saves any change of cards, columns or boards. */
   saveKanban(): void;
-  /** One write at the end of this tick, however often it is asked for. */
+  /** Plans one write at the end of this tick, however often it is asked for. */
   saveKanbanQuick(): void;
-  /** While the user types. */
+  /** Saves now and then while the user types. */
   saveKanbanTyping(): void;
   /** Writes the live board now. `sync` holds the page until the disk has answered. */
   kbWriteNow(intent?: WriteIntent | null, sync?: false): boolean;
   kbWriteNow(intent: WriteIntent | null, sync: true): SendResult;
-  /** The board, unless the disk has it, and the workspace layout. The page stands still meanwhile. */
+  /** Sends the board, unless the disk has it, and the workspace layout. The page stands still meanwhile. */
   kbFlushDisk(): void;
   kbEnviaADisco(text: string, options?: SendOptions): SendResult;
-  /** Another program has written the board: it comes into the live one at once, or soon when it is not in view. */
+  /**
+   * Hears that another program has written the board. That comes into the live one at once, or soon when it is not in
+   * view.
+   */
   onOutsideWrite(): void;
   /** Takes in another writer's board, as if a save had met it. True when the live one then goes to the disk. */
   meetNews(news: BoardConflict): boolean;
@@ -76,7 +79,7 @@ export interface Saves {
   /** Forgets that send. */
   cancelTick(): void;
   /**
-   * The board goes into page storage, or no copy of it stays there. `confirmed` tells of the disk's bytes that it was
+   * Puts the board into page storage, or leaves no copy of it there. `confirmed` tells of the disk's bytes that it was
    * built on, and the next save names them.
    */
   cacheBoard(text: string, confirmed?: Confirmed): void;
@@ -97,9 +100,9 @@ export interface SendOptions {
 }
 
 /**
- * What another writer left on the disk comes into the live document, card by card: what only one side changed since
- * `_kbBase` keeps that change, and where both changed a card, the disk's wins. Deletions of both sides hold. The store's
- * `Meeting` tells where the disk's version is older than `_kbBase`, as a sync client may bring it.
+ * Brings what another writer left on the disk into the live document, card by card: what only one side changed since
+ * `_kbBase` keeps that change, and where both changed a card, the disk's wins. Deletions of both sides hold. The
+ * store's `Meeting` tells where the disk's version is older than `_kbBase`, as a sync client may bring it.
  */
 export interface Adoption {
   /**
@@ -107,34 +110,38 @@ export interface Adoption {
    * how many tombstones it kept.
    */
   kbRestauraEnSitio(document: BoardDocument, removed?: Removed | null): number;
-  /** Without a word to the user, and without a step in Undo. */
+  /** Takes in a document without a word to the user, and without a step in Undo. */
   kbAdopta(document: StoredBoardDocument, gen: number, hash?: string): void;
   /**
-   * For a copy from outside: the user is told, and a change that gave way is in Undo. True when the live board then holds
-   * what the disk lacks: it is to be sent next, and a timer is set anyway.
+   * Takes in a copy from outside: the user is told, and a change that gave way is in Undo. True when the live board
+   * then holds what the disk lacks: it is to be sent next, and a timer is set anyway.
    */
   kbAdoptaConAviso(document: StoredBoardDocument, gen: number, hash?: string, meeting?: Meeting): boolean;
-  /** For a plain conflict, before the board is sent again: the user hears only of a change that gave way. Answers the same. */
+  /**
+   * Takes in the disk's document after a plain conflict, before the board is sent again: the user hears only of a
+   * change that gave way. Answers the same.
+   */
   kbUneConflicto(document: StoredBoardDocument, gen: number, hash?: string, meeting?: Meeting): boolean;
   /**
-   * The folder holds an older copy of this very document: the page's board stays, gains the cards that only the copy
-   * has, and what else was different there is in Undo. Generation, notice and sending are up to the caller.
+   * Keeps the page's board when the folder holds an older copy of this very document. The board gains the cards that
+   * only the copy has, and what else was different there is in Undo. Generation, notice and sending are up to the
+   * caller.
    */
   kbGuardaCopiaAntigua(document: StoredBoardDocument): { hadCards: boolean; isInUndo: boolean };
-  /** Another computer has started the card while this page was open, and sees to it. */
+  /** Whether another computer has started the card while this page was open, and sees to it. */
   isRunElsewhere(card: KanbanCard): boolean;
 }
 
 export interface Undo {
-  /** False when there was nothing to go back to. */
+  /** Takes the last step back. False when there was nothing to go back to. */
   kbUndoLast(): boolean;
   /** Adds a step, and keeps the ring within its limits. */
   pushUndo(photo: string): void;
-  /** Work that gave way: a step that merges into the board of then, also kept outside memory. */
+  /** Adds a step for work that gave way. It merges into the board of then, and is kept outside memory, too. */
   pushMergePhoto(photo: string): void;
-  /** Outside memory, for 48 hours. False when no place took it. */
+  /** Keeps a photo outside memory for 48 hours. False when no place took it. */
   kbGuardaRecuerdo(photo: string): boolean;
-  /** The photos that are kept there become the newest steps. */
+  /** Makes the photos that are kept there the newest steps. */
   kbRecuerdoDelArranque(): void;
 }
 
@@ -143,15 +150,17 @@ export interface Purges {
   /** Purged cards, and the time of their first purge. */
   kbPurgadas(): ReadonlyMap<string, number>;
   kbConservaPurgadas(): void;
-  /** True when a live card had a tombstone. */
+  /** Removes the tombstones of live cards. True when there was one. */
   kbLapidasCoherentes(): boolean;
   kbAjustaLapidasFuturas(): number;
   kbAplicaPurga(ids: readonly string[], marcas?: Record<string, unknown> | null): void;
-  /** What a pass of the main process has found. */
+  /** Follows what a pass of the main process has found. */
   applyPurgeReport(report: PurgeReport): void;
-  /** Those that came before the chats were there. */
+  /** Follows the reports that came before the chats were there. */
   applyDeferredPurges(): void;
-  /** For `restauraTableroDelDisco`, once the live board is chosen and is the undo baseline: mends its tombstones. */
+  /**
+   * Mends the tombstones of the live board, once `restauraTableroDelDisco` has chosen it and made it the undo baseline.
+   */
   mendTombstonesAtStart(): void;
 }
 
@@ -167,18 +176,21 @@ export interface Burial {
 }
 
 export interface Deletion {
-  /** False when it came back, because the disk did not take the deletion. */
+  /** Has the disk take a deletion. False when it did not, and what was deleted is back. */
   kbEntierra(burial: Burial): boolean;
-  /** `readDisk` gives the board that the disk now holds: what is deleted there stays so. */
+  /**
+   * Settles the deletions that the disk had not confirmed. `readDisk` gives the board that the disk now holds: what is
+   * deleted there stays so.
+   */
   settleDeletions(readDisk: () => unknown): void;
-  /** Another writer's board has taken these cards away. */
+  /** Tells of cards that another writer's board has taken away. */
   tellOfGone(cards: readonly KanbanCard[]): void;
 }
 
 export interface Start {
   /** Chooses between the disk's board and page storage's. Comes before anything reads the live board. */
   restauraTableroDelDisco(): void;
-  /** Once every feature has started: what the choice left to write and to say. */
+  /** Writes and says what the choice left to do, once every feature has started. */
   flushAtStart(): void;
 }
 

@@ -1,4 +1,4 @@
-// Before every write of the chats: an older copy of a chat must not bring a purged card's snapshot back to the disk.
+// Cleans the chats before every write: an older copy of one must not bring a purged card's snapshot back to the disk.
 import { attemptAsync } from '../../../base/answer.ts';
 import { within } from '../../../base/clock.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
@@ -15,7 +15,10 @@ interface Scope {
 
 const hasAll = (set: Set<string>, members: Set<string>) => [...members].every((id) => set.has(id));
 
-/** Only a card that is newly purged, or one that no longer keeps its task's snapshot, can dirty a clean chat. */
+/**
+ * Whether a clean chat stays clean. Only a card that is newly purged, or one that no longer keeps its task's snapshot,
+ * can dirty it.
+ */
 const emptiesNoMore = (next: Scope, before: Scope) => hasAll(before.ids, next.ids) && hasAll(next.kept, before.kept);
 
 export function createPurgeFilter(context: MainContext, folder: BoardFolder): PurgeFilter {
@@ -26,7 +29,7 @@ export function createPurgeFilter(context: MainContext, folder: BoardFolder): Pu
   let basis: { board: unknown; purged: number; from: number; until: number } | undefined;
   let edit: ChatEdit | undefined;
 
-  /** With nothing purged, another program's board is looked for only now and then. */
+  /** Looks whether the board has changed. With nothing purged, it looks only now and then. */
   async function lookAtBoard(): Promise<void> {
     const now = context.services.clock.monotonic();
     if (folder.known && folder.purged.size === 0) {

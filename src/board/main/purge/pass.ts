@@ -21,17 +21,17 @@ export interface PassList extends PurgeReport {
 export interface Passes {
   /** Appends a pass to the chain. Its failure reaches the caller alone. */
   kbPurgaEnSerie(): Promise<PassList>;
-  /** A pass has work to do even without a tombstone. */
+  /** Whether a pass has work to do even without a tombstone. */
   isOwed(): boolean;
 }
 
-/** The register never empties a card that has a tombstone: that one goes through its own confirmation. */
+/** The cards that the register never empties. One with a tombstone goes through its own confirmation. */
 const aliveOrInTrash = (board: unknown) => new Set([...cardIds(board), ...tombstonesOf(board).keys()]);
 
 export function createPasses({ services, modes }: MainContext, folder: BoardFolder, chats: StoredChats): Passes {
   /** Card id to the value of the one tombstone that its purge was confirmed for. */
   const confirmed = new Map<string, unknown>();
-  /** Emptied through the register, and not yet known to be so on disk. */
+  /** Cards emptied through the register, and not yet known to be so on disk. */
   const unwritten = new Set<string>();
   let reportedIncoherent = new Set<string>();
   let photosDirty = false;
@@ -95,7 +95,10 @@ export function createPasses({ services, modes }: MainContext, folder: BoardFold
     return new Map(lapidasVencidas(board, services.clock.now()).map((id) => [id, tombstones.get(id)]));
   }
 
-  /** A card that was restored and deleted again during the waits has another mark, and its own two days. */
+  /**
+   * Confirms the purge of emptied cards. A card that was restored and deleted again during the waits has another mark,
+   * and its own two days.
+   */
   async function confirm(emptied: string[], marks: Map<string, unknown>): Promise<Omit<PassList, 'registro'>> {
     const board = (await load()).value;
     const alive = new Set(cardIds(board));

@@ -21,7 +21,9 @@ type Request = Partial<BoardSaveRequest>;
 const MAY_EMPTY: unknown[] = ['delete', 'reset', 'undo'] satisfies SaveIntent[];
 const MAY_EXCEED_CAP: unknown[] = ['delete', 'purge'] satisfies SaveIntent[];
 
-/** A board made empty by a failed load must never replace the real one. */
+/**
+ * Whether the save would empty the board unasked. A board made empty by a failed load must never replace the real one.
+ */
 function emptiesUnasked(stored: Board, next: Board, { intent }: Request): boolean {
   return !MAY_EMPTY.includes(intent) && cuentaTarjetas(next) === 0 && !todasEnterradas(stored, next);
 }
@@ -50,7 +52,7 @@ export function createBoardSide(kept: Kept<Board>, lastSave: LastSaveFile, alCar
     return { ok: true as const, stored };
   }
 
-  /** From memory while the files are unchanged; undefined when they cannot be read. */
+  /** The stored board, from memory while the files are unchanged. Undefined when they cannot be read. */
   function current(): Stored<Board> | undefined {
     const known = ultimo(kept);
     if (known) return known;
@@ -66,7 +68,10 @@ export function createBoardSide(kept: Kept<Board>, lastSave: LastSaveFile, alCar
     return { ok: true, gen, value, hash, ...pageCopy.read(loaded.stored) };
   }
 
-  /** While a copy is set aside the purge register must not shrink, or its recovery would bring purged cards back. */
+  /**
+   * Gives the purge register back what the page has dropped of it. While a copy is set aside it must not shrink, or the
+   * copy's recovery would bring purged cards back.
+   */
   function withWholeRegister(next: Board, stored: Board | null): Board {
     if (!stored?.purgadas) return next;
     const dropped = registrosNuevos(next, [stored]).purgadas;

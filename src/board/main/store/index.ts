@@ -48,9 +48,15 @@ export interface KanbanStore {
   saveUi(request?: LayoutSaveRequest): LayoutSaveAnswer;
   guardaRecuerdo(photo?: { json: string; at?: number }): Answer;
   leeRecuerdo(): KeptPhotos | null;
-  /** True when the photos are known to be free of these cards, of the board's purged ones and of expired photos. */
+  /**
+   * Cleans the undo photos. True when they are known to be free of these cards, of the board's purged ones and of
+   * expired photos.
+   */
   purgaRecuerdo(ids?: readonly string[]): boolean;
-  /** Copied documents get an identity of their own, so that no page takes them for those that they were copied from. */
+  /**
+   * Rewrites the paths after a move. Copied documents get an identity of their own, so that no page takes them for
+   * those that they were copied from.
+   */
   rebasa(from: string, to: string, copied?: boolean): { ok: boolean };
   /** Takes the workspaces on a deleted folder out of the layout. Answers their names; nothing when that failed. */
   unlist(folder: string): string[] | undefined;

@@ -91,7 +91,10 @@ function remember<T>(kept: Kept<T>, stored: Stored<T>): Stored<T> {
   return stored;
 }
 
-/** Whoever reads a document from outside first, it stays foreign to the page's next save. */
+/**
+ * Takes what was read as the stored document. Whoever reads one from outside first, it stays foreign to the page's next
+ * save.
+ */
 export function take<T>(kept: Kept<T>, { gen, value, content, huella, linaje }: Read<T>): Stored<T> {
   const stored = { gen, value, hash: sha256Hex(content), bytes: content.length, huella, linaje };
   if (kept.last && !sameContent(kept.last, stored)) kept.fusionGen = Math.max(kept.fusionGen ?? 0, gen);

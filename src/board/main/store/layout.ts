@@ -30,7 +30,10 @@ function isEmptyList(text: string | undefined): boolean {
 }
 
 export function createLayoutSide(kept: Kept<Layout>) {
-  /** A loser is united with the winner at once; where they disagree, its photo keeps its side for two days. */
+  /**
+   * Brings two copies into line. A loser is united with the winner at once; where they disagree, its photo keeps its
+   * side for two days.
+   */
   function realign(read: Read<Layout>, taken: Stored<Layout>): ReturnType<LoadRules<Layout>['realign']> {
     if (!setAside(kept, read, read.corrupta)) return 'no-slot';
     const [winner, loser] = [read.value, read.perdedora?.value];

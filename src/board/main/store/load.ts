@@ -47,13 +47,13 @@ function dropBaseWithoutSlots<T>(kept: Kept<T>): void {
   if (kept.base && !kept.document.hayApartadas()) kept.base = undefined;
 }
 
-/** The base that a document states holds as long as any slot is occupied, readable or not. */
+/** Takes over the base that a document states. It holds as long as any slot is occupied, readable or not. */
 function followBase<T>(kept: Kept<T>, read: Read<T>): void {
   kept.base ??= statedBase(read);
   dropBaseWithoutSlots(kept);
 }
 
-/** An unreadable copy gets ten minutes to come back; one above the read cap never will. */
+/** Moves an unreadable copy aside. It gets ten minutes to come back; one above the read cap never will. */
 function giveUpOnCopy<T>(kept: Kept<T>, read: Read<T>, { path, code }: Fault): boolean {
   kept.inciertoDesde ??= kept.now();
   if (code !== TOO_BIG && kept.now() - kept.inciertoDesde < PATIENCE_MS) return false;
@@ -71,7 +71,10 @@ export function setAside<T>(kept: Kept<T>, read: Read<T>, copy: { path: string }
   return true;
 }
 
-/** True when nothing is lost with the copy: `photoOf` asks for no photo, or the photo was saved. */
+/**
+ * Saves the undo photo that a copy needs. True when nothing is lost with the copy: `photoOf` asks for no photo, or the
+ * photo was saved.
+ */
 export function keepPhoto<T>(kept: Kept<T>, photoOf: () => string | undefined): boolean {
   const saved = attempt(() => {
     const photo = photoOf();
@@ -80,7 +83,7 @@ export function keepPhoto<T>(kept: Kept<T>, photoOf: () => string | undefined): 
   return saved === true;
 }
 
-/** False when a copy stays on disk. */
+/** Removes copies of which nothing is lost. False when a copy stays on disk. */
 function retira<T>(kept: Kept<T>, copies: Copy<T>[], photoOf: (copy: T) => string | undefined): boolean {
   const { document, fotografiadas } = kept;
   const staying = copies.filter(({ path, value }) => {
@@ -111,7 +114,10 @@ function mergeWithoutSlot<T>(
   return keepPhoto(kept, () => rules.photoOf(perdedora.value, all, merged)) ? merged : undefined;
 }
 
-/** True when a merge was published. A failure pauses the merges, so that reading again cannot go on for ever. */
+/**
+ * Merges the copies into the live document. True when a merge was published. A failure pauses the merges, so that
+ * reading again cannot go on for ever.
+ */
 function takeBack<T>(kept: Kept<T>, rules: LoadRules<T>, read: Read<T>, copies: Copy<T>[], base: Base): boolean {
   const recovery = { live: read, copies, base };
   const value = rules.recover(recovery);

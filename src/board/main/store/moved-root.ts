@@ -12,7 +12,10 @@ export function rebasedBoard(board: StoredBoardDocument, rebase: Rebase): Stored
   return rebased === text ? board : JSON.parse(rebased);
 }
 
-/** Key by key: each holds a JSON text of its own, whose paths the whole document would escape twice. */
+/**
+ * The layout with its new paths, key by key: each holds a JSON text of its own, whose paths the whole document would
+ * escape twice.
+ */
 export function rebasedLayout(layout: LayoutDocument, rebase: Rebase): LayoutDocument {
   const changed = textEntries(layout.keys).flatMap(([key, text]) => {
     const rebased = rebase(text);
@@ -21,7 +24,10 @@ export function rebasedLayout(layout: LayoutDocument, rebase: Rebase): LayoutDoc
   return changed.length === 0 ? layout : { ...layout, keys: { ...layout.keys, ...Object.fromEntries(changed) } };
 }
 
-/** Loads first, so that copies that disagree are set aside and not written over. False when it must be tried again. */
+/**
+ * Changes the stored document. It loads first, so that copies that disagree are set aside and not written over. False
+ * when it must be tried again.
+ */
 export function rewrite<T>(kept: Kept<T>, load: () => { ok: boolean }, change: (value: T) => T): boolean {
   const done = attempt(() => {
     const stored = load().ok ? kept.cargado : undefined;

@@ -49,7 +49,10 @@ export function createPageCopy(kept: Kept<Board>, { fs, path, kbMax }: LastSaveF
   let told: Held | undefined;
   let isRead = path === undefined;
 
-  /** Whoever has seen a save has seen the writer's earlier ones. A board that lacks some therefore gets another writer. */
+  /**
+   * Names the next save. Whoever has seen a save has seen the writer's earlier ones. A board that lacks some therefore
+   * gets another writer.
+   */
   function nameSave(seen: Seen): [string, number] {
     if (saves === 0 || seen[writer] !== saves) [writer, saves] = [nameWriter(seen, randomHex(4)), 0];
     return [writer, ++saves];
@@ -58,8 +61,8 @@ export function createPageCopy(kept: Kept<Board>, { fs, path, kbMax }: LastSaveF
   kept.linajeDe = (from, value) => attempt(() => descend(from, value, nameSave));
 
   /**
-   * The page may be older than this store, whose thread can end. Then its last save tells what it has. The file is not
-   * parsed while the disk still holds the same bytes.
+   * Reads the page's last save. The page may be older than this store, whose thread can end. Then this file tells what
+   * it has. It is not parsed while the disk still holds the same bytes.
    */
   function readLastSave(stored: Stored<Board>): void {
     if (isRead || !path) return;
@@ -81,7 +84,9 @@ export function createPageCopy(kept: Kept<Board>, { fs, path, kbMax }: LastSaveF
     });
   }
 
-  /** `last` is what the page had until now, unless that was another document. */
+  /**
+   * What the page has once it knows `stored`. `last` is what the page had until now, unless that was another document.
+   */
   function hold(stored: Pick<Stored<Board>, 'gen' | 'value' | 'hash' | 'linaje'>, last?: Held): Held {
     const { gen, value, hash } = stored;
     const before = last && !docsDistintos(last.value, value) ? last : undefined;
@@ -115,7 +120,7 @@ export function createPageCopy(kept: Kept<Board>, { fs, path, kbMax }: LastSaveF
       missed = stored.hash;
       return true;
     },
-    /** For a save over `stored`, by a page that knows whatever it was told. */
+    /** The lineage for a save over `stored`, by a page that knows whatever it was told. */
     lineageOf(value: Board, stored: Stored<Board>, base: SaveBase): unknown {
       const held = heldAt(base, stored);
       const page = { seen: held?.seen ?? {}, versions: held ? [held, ...held.earlier] : [] };
@@ -126,14 +131,14 @@ export function createPageCopy(kept: Kept<Board>, { fs, path, kbMax }: LastSaveF
       told = undefined;
       keepLastSave();
     },
-    /** The page is told of `stored` because its save met it. */
+    /** How the page's board and `stored` stand to each other. The page is told of `stored` because its save met it. */
     met(stored: Stored<Board>, base: SaveBase): Meeting | undefined {
       const held = heldAt(base, stored);
       const meeting = compare(held, stored);
       told = hold(stored, held);
       return meeting;
     },
-    /** The page reads the board, and may begin with it. */
+    /** What a page that reads the board is told of its last save. It may begin with that board. */
     read(stored: Stored<Board>): Pick<LoadedBoard, 'own' | 'hasOurs'> {
       readLastSave(stored);
       const last = own;

@@ -83,7 +83,10 @@ function scan({ fs, document, kbMax, now }: Photos, ids: Set<string>): Scan {
   return found;
 }
 
-/** Each copy keeps its own generation, and the other one is not touched. The next scan tells what came of it. */
+/**
+ * Cleans copies where they stand. Each keeps its own generation, and the other one is not touched. The next scan tells
+ * what came of it.
+ */
 function cleanInPlace({ fs }: Photos, copies: DirtyCopy[]): void {
   for (const { path, gen, clean } of copies) {
     const draft = cleaningDraftOf(path);

@@ -36,7 +36,7 @@ export function isAlbum(value: unknown): value is Album {
   return fotosDe(value).length > 0;
 }
 
-/** A photo may hold deleted cards, so it lasts as long as the trash. */
+/** When a photo expires. It may hold deleted cards, so it lasts as long as the trash. */
 export function expiryOf({ at }: UndoPhoto): number {
   return at + TRASH_TTL_MS;
 }
@@ -53,7 +53,10 @@ export function photosIn(read: AlbumRead): UndoPhoto[] {
   return read.ok ? fotosDe(read.value) : [];
 }
 
-/** Bytes that nobody has seen are never written over. Copies that were read and are no album may be. */
+/**
+ * Whether some copy could not be read. Bytes that nobody has seen are never written over. Copies that were read and are
+ * no album may be.
+ */
 export function hasUnreadCopy(read: AlbumRead): boolean {
   return read.ok ? read.incierto !== undefined : read.unread;
 }

@@ -32,7 +32,7 @@ export function holdsBytes<T>({ hashIgual }: Kept<T>, stored: Stored<T>, hash: s
   );
 }
 
-/** The stored generation, but not the bytes that the page built on. */
+/** Whether the page built on the stored generation, but on other bytes. */
 export function hasOtherBytes<T>(kept: Kept<T>, stored: Stored<T>, { baseGen, baseHash }: SaveBase): boolean {
   return (
     typeof baseHash === 'string' && baseHash !== '' && baseGen === stored.gen && !holdsBytes(kept, stored, baseHash)
@@ -53,7 +53,7 @@ export function accept<T>(
   return { ...answer, docId: value.docId };
 }
 
-/** When another program wrote during a save, the save is judged again against what is there now. */
+/** Repeats a save during which another program wrote. It is judged again against what is there now. */
 export function untilUndisturbed<A extends { ok: boolean; error?: string }>(save: () => A): A {
   for (let tried = 1; ; tried++) {
     const answer = save();

@@ -16,7 +16,7 @@ interface Thread {
   ask(question: Question): Promise<Reply>;
 }
 
-/** They change hands and are not copied. */
+/** The byte arrays of a question. They change hands and are not copied. */
 function bytesOf({ args }: Question): ArrayBuffer[] {
   const fields = Object.values(recordOf(args[0]));
   return fields.flatMap((field) => (field instanceof Uint8Array ? [field.buffer as ArrayBuffer] : []));
@@ -78,9 +78,10 @@ export function openThread(script: string, folder: StoreFolder, onDeath: (failur
 
   return {
     /**
-     * Undefined while the folder is not there, also when it went away meanwhile: the store saw an empty place then, so
-     * the next question gets a store that knows nothing and tells its board anew. A layout that was still written counts:
-     * the page would take it for somebody else's when the folder is back, and drop what it changed meanwhile.
+     * Asks the store. Undefined while the folder is not there, also when it went away meanwhile: the store saw an empty
+     * place then, so the next question gets a store that knows nothing and tells its board anew. A layout that was
+     * still written counts: the page would take it for somebody else's when the folder is back, and drop what it
+     * changed meanwhile.
      */
     ask: (isThere: () => boolean, call: Call, args: unknown[]): Promise<Reply | undefined> =>
       inTurn(async () => {

@@ -9,7 +9,7 @@ interface NamedText {
   name: string;
   text: string;
   baseGen: number | undefined;
-  /** When its save has reached the disk. */
+  /** The answer to its save, once that has reached the disk. */
   landed?: Written;
 }
 
@@ -26,7 +26,10 @@ export function createSaves(store: KanbanStore): (request?: Partial<NamedSave>) 
     return last?.name === changes.since ? joinParts(last.text, changes.parts) : undefined;
   }
 
-  /** A page that closes repeats the save that it has no answer to yet. As a conflict it would get its own board back. */
+  /**
+   * The answer to a save that has reached the disk before. A page that closes repeats the save that it has no answer to
+   * yet. As a conflict it would get its own board back.
+   */
   function landedBefore(text: string, baseGen: number | undefined): Written | undefined {
     if (!last?.landed || last.baseGen !== baseGen || last.text !== text) return undefined;
     return store.ultimo()?.hash === last.landed.hash ? last.landed : undefined;

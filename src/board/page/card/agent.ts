@@ -24,7 +24,7 @@ const workingChats = () => new Set(allLivePanels().flatMap(({ busy, convId }) =>
 
 export const isAgentWorking = (convId: string | null | undefined): boolean => workingChats().has(convId ?? '');
 
-/** Answers for many chats in a row, for as long as nothing changes. */
+/** Makes the function that tells how agents stand, for many chats in a row and for as long as nothing changes. */
 export function openPillStates(running = kbRunningByConv()): (chat: ConversationIndexEntry | undefined) => PillState {
   const working = workingChats();
   return (chat) =>

@@ -11,7 +11,7 @@ interface Target {
 export interface Gesture extends Target {
   /** Its first click has changed the line. */
   hizoAlgo: boolean;
-  /** When it was pressed, text of this answer was selected. */
+  /** Text of this answer was selected when it was pressed. */
   habiaSeleccion: boolean;
   enBarra: boolean;
   /** How that first click left the line, and how often the application had accepted its chat's lines by then. */

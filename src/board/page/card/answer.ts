@@ -36,7 +36,7 @@ function tieToLine(line: Element, body: HTMLElement, { rk, aparcada }: CardAnswe
   }
 }
 
-/** An answer is an agent's output, so it only ever enters as text. One that stays may be being read. */
+/** Draws an answer. It is an agent's output, so it only ever enters as text. One that stays may be being read. */
 function paintLine(element: HTMLElement, answer: CardAnswer): void {
   const { text, cortada } = answer;
   let line = partOf(element, 'line');

@@ -15,7 +15,7 @@ export interface Chip {
   text: string;
   className: string;
   title: string;
-  /** Only an agent's pill has one; empty for an agent without a chat. */
+  /** The agent's chat, which only its pill has. Empty for an agent without one. */
   convId?: string;
 }
 

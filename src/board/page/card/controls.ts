@@ -11,14 +11,14 @@ import { workspaceOfChat } from './real-workspace.ts';
 const NO_CHAT = 'Ese chat ya no existe.';
 const NO_WORKSPACE = 'No encuentro el espacio de trabajo de ese agente.';
 
-/** The card may have been moved, started or deleted since ▶ was drawn. */
+/** Starts the card, unless it was moved, started or deleted since ▶ was drawn. */
 export function playCard(cardId: string): void {
   const board = kbRealBoardOf(session.live.KB, cardId);
   const card = board?.cards[cardId];
   if (card && isPlayOffered(card, kbEnHechos(board, card))) outside.cards.kbRunCards([card], { unpark: true });
 }
 
-/** Whoever goes to see the agent has seen its newest line. */
+/** Marks the agent's newest line as reviewed: whoever goes to see the agent has seen it. */
 function confirmNewestLine(convId: string): void {
   const summary = convOf(convId)?.lastSummary;
   const key = CONVLASTRK.get(convId) ?? (summary && `${convId}|${summary}`);

@@ -11,7 +11,7 @@ import { pulsePhase, type RunMark } from './run.ts';
 
 const PULSE = 1100;
 
-/** In the order in which they stand. */
+/** What a card consists of, in the order in which they stand. */
 interface Parts {
   title: HTMLElement;
   snippet?: HTMLElement;
@@ -67,7 +67,7 @@ function playButton(): HTMLElement {
   return create('button', { type: 'button', className: 'kb-card-play', title, ariaLabel: title }, '▶');
 }
 
-/** Mostly nothing has changed, and this runs for every card at every step of every agent. */
+/** Draws the sign and ▶. Mostly nothing has changed, and this runs for every card at every step of every agent. */
 function paintRun(parts: Parts, { mark, play }: RunFace, before: RunFace): boolean {
   if (play === before.play && mark?.look === before.mark?.look && mark?.title === before.mark?.title) return false;
   const hadFocus = parts.play?.matches(':focus');
@@ -106,7 +106,7 @@ function paintText(parts: Parts, element: HTMLElement, { title, snippet, priorit
   return isNew;
 }
 
-/** Title and state: the sign in the corner says nothing to a screen reader. */
+/** Names the card by title and state: the sign in the corner says nothing to a screen reader. */
 function paintName(element: HTMLElement, title: string, mark: RunMark | null, before: Face): void {
   if (title === before.title && mark?.title === before.mark?.title) return;
   element.ariaLabel = mark ? `${title}. ${mark.title}` : title;

@@ -23,7 +23,7 @@ function cardsIn(columnOf: (board: Board) => BoardColumn | undefined): Set<strin
   return cards;
 }
 
-/** It holds for as long as nothing moves. */
+/** Looks around once. The answer holds for as long as nothing moves. */
 export function openPass(): Pass {
   const done = cardsIn(kbDoneCol);
   const review = cardsIn(kbRevisionCol);

@@ -15,14 +15,14 @@ export const PILL_TEXTS: Record<PillState, string> = {
 /** What the chat's own record does not tell. */
 interface AgentFacts {
   isWorking: boolean;
-  /** One of its cards is at work, or should be. */
+  /** Whether one of its cards is at work, or should be. */
   owesCard: boolean;
-  /** Its newest done line; undefined when that was never recorded. */
+  /** Whether its newest done line is confirmed; undefined when that was never recorded. */
   isConfirmed: boolean | undefined;
   isReviewed(lineKey: string): boolean;
 }
 
-/** The first that holds. A failure outranks the work that waits behind it. */
+/** The first state that holds. A failure outranks the work that waits behind it. */
 export function pillStateOf(chat: ConversationIndexEntry | undefined, facts: AgentFacts): PillState {
   if (!chat) return 'none';
   if (facts.isWorking) return 'working';

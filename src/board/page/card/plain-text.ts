@@ -14,7 +14,10 @@ const ENTITIES = new Map([
   ['&quot;', '"'],
 ]);
 
-/** Null for anything else than such HTML, which needs the parser. A tag or a sign that is cut off at the end is dropped. */
+/**
+ * The text of such HTML. Null for anything else, which needs the parser. A tag or a sign that is cut off at the end is
+ * dropped.
+ */
 export function plainText(html: string): string | null {
   const whole = html.replace(/(?:<[^>]*|&\w*)$/, '');
   const text = whole.replace(BREAKS, ' ').replace(INLINE, '');

@@ -2,12 +2,14 @@ const ANSWER = '.kb-card-resp';
 
 let isLastAPress = false;
 
-/** A key or a press, before it has done anything. */
+/** Hears a key or a press, before it has done anything. */
 export function noteInput({ type }: Event): void {
   isLastAPress = type === 'pointerdown';
 }
 
-/** Where the focus came by the keyboard. After a press it marks nothing, also where it goes when a card is gone. */
+/**
+ * What has the focus because of a key. After a press that is nothing, also when a card is gone and the focus moves on.
+ */
 let focusedByKey: Element | null = null;
 
 export function noteFocus({ target }: FocusEvent): void {
@@ -27,11 +29,11 @@ function selectionTouchesAnswer(): boolean {
   return [...document.querySelectorAll(ANSWER)].some((answer) => selection.containsNode(answer, true));
 }
 
-/** The user reads an answer, so keys such as Delete and Ctrl+C are not for the board. */
+/** Whether the user reads an answer. Then keys such as Delete and Ctrl+C are not for the board. */
 export const kbEnRespuesta = (): boolean =>
   Boolean(focusedByKey?.closest(ANSWER) && isFocusedByKey(focusedByKey)) || selectionTouchesAnswer();
 
-/** Text of an answer that was left marked would make the board take the next keys for reading. */
+/** Unmarks the text of an answer. Left marked, it would make the board take the next keys for reading. */
 export function kbSueltaTextoDeRespuesta(): void {
   if (selectionTouchesAnswer()) getSelection()?.removeAllRanges();
 }

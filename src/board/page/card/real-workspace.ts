@@ -4,7 +4,7 @@ import { workspaceState } from '../../../workspaces/page/index.ts';
 import type { Workspace } from '../../../workspaces/records.ts';
 import type { KanbanCard } from '../../records.ts';
 
-/** Where a chat that is to be seen is opened. */
+/** The workspace in which a chat is opened. */
 export const workspaceOfChat = ({ id, folder }: ConversationIndexEntry): Workspace | undefined =>
   workspaceState.WORKSPACES.find(({ panels }) => panels?.includes(id)) ??
   workspaceState.WORKSPACES.find((workspace) => workspace.folder && workspace.folder === folder);

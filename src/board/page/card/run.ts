@@ -5,11 +5,11 @@ import type { CardPhase, KanbanCard } from '../../records.ts';
 export interface RunMark {
   look: 'done' | 'dot' | 'wait' | 'pending';
   title: string;
-  /** It waits for something else than the user's answer, which the card says in words too. */
+  /** The card waits for something else than the user's answer, which the card says in words too. */
   isStuck?: boolean;
 }
 
-/** The column, not the run state, says whether a card is done. */
+/** The sign of a card. The column, not the run state, says whether a card is done. */
 export function runMarkOf(card: KanbanCard, isDone: boolean, phase: CardPhase, now: number): RunMark | null {
   if (isDone) return { look: 'done', title: 'Done' };
   if (phase.fase === 'ninguna' && card.runState !== 'running') return null;

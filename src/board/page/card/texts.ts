@@ -5,10 +5,10 @@ import { KB_PRIOS } from '../../live/priorities.ts';
 import { kbText } from '../content/index.ts';
 import { plainText } from './plain-text.ts';
 
-/** A card may hold several megabytes. */
+/** How much of a content is looked at: a card may hold several megabytes. */
 const READ_MAX = 4000;
 export const SNIPPET_MAX = 180;
-/** The beginning mostly says enough. */
+/** How much of it is looked at first: the beginning mostly says enough. */
 const FIRST_READ = 400;
 
 const known = new WeakMap<object, { content: string; text: string }>();
@@ -29,11 +29,14 @@ export function snippetOf(card: { content?: string }): string {
   return text;
 }
 
-/** A stored value that is none of them looks like "Media", as its label does. */
+/** The class of a priority. A stored value that is none of them looks like "Media", as its label does. */
 export const priorityClass = (priority: string | undefined): string =>
   `prio-${!priority || Object.hasOwn(KB_PRIOS, priority) ? priority || 'none' : 'med'}`;
 
-/** More than a column has room for. Of a title with megabytes, the browser would lay out each letter. */
+/**
+ * How much of a title is shown: more than a column has room for. The browser would lay out each letter of one with
+ * megabytes.
+ */
 const TITLE_MAX = 2000;
 
 export const shownTitle = (title: string | undefined): string => (title || t('kbUntitled')).slice(0, TITLE_MAX);
@@ -42,7 +45,7 @@ const AGENT = '🤖 ';
 
 export const agentLabel = (title: string) => AGENT + title;
 
-/** The agent's sign is drawn: not every machine has a font for it. */
+/** What a chip shows. The agent's sign is drawn: not every machine has a font for it. */
 export const chipLabel = (text: string): (HTMLElement | string)[] =>
   text.startsWith(AGENT)
     ? [create('span', { className: 'glyph glyph-agent' }, AGENT), text.slice(AGENT.length)]

@@ -3,11 +3,11 @@ import type { Clock } from '../../../base/clock.ts';
 import { outside } from '../outside.ts';
 import { cutIntoPortions, isPortion, layOutAtCaret } from './portions.ts';
 
-/** By so much may content overflow its field without being scrolled. */
+/** How far content may overflow its field without being scrolled. */
 const SLACK = 4;
 const MARGIN = 8;
 const LINE = 24;
-/** A hidden window draws no frames. */
+/** How long to wait for a frame at most: a hidden window draws none. */
 const FRAME_MS = 100;
 const PICTURE_MS = 1500;
 
@@ -116,7 +116,7 @@ function besideNode({ startContainer, startOffset }: Range): Edges | undefined {
   const around = document.createRange();
   around.selectNode(node);
   const { top, bottom } = around.getBoundingClientRect();
-  // Of a long paragraph or a high picture, only the line beside the caret.
+  // What counts of a long paragraph or a high picture is the line beside the caret.
   return after ? { top, bottom: Math.min(bottom, top + LINE) } : { top: Math.max(top, bottom - LINE), bottom };
 }
 
@@ -165,7 +165,7 @@ export function scrollPlaceOf(host: HTMLElement): ScrollPlace {
   return { scroller, top: scroller.scrollTop, height: scroller.scrollHeight };
 }
 
-/** After an insert: the view stays where it was, unless the caret is out of it. Pictures grow as they arrive. */
+/** Keeps the view where it was before an insert, unless the caret is out of it. Pictures grow as they arrive. */
 export async function _kbSettleScroll(
   host: HTMLElement,
   { scroller, top, height }: ScrollPlace,

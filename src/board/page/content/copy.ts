@@ -46,7 +46,7 @@ export async function kbEditorCopy(event: ClipboardEvent, host: HTMLElement, sav
   event.clipboardData.setData('text/plain', String(getSelection()) || (copied.textContent ?? ''));
   event.clipboardData.setData('text/html', ownHtml(copied));
   if (!isCut) return;
-  // So that the browser can take it back.
+  // The browser can take back what its own command deletes.
   document.execCommand('delete');
   save?.();
 }

@@ -7,7 +7,7 @@ const CHIP = 'span.kb-file[data-path]';
 
 export const isFileUrl = (source: string) => FILE.test(source);
 
-/** Undefined when the address was not encoded as ours are. */
+/** The path in a file's address. Undefined when the address was not encoded as ours are. */
 export const decodedPath = (source: string) => attempt(() => decodeURI(source.replace(/^file:\/\//i, '')));
 
 /** What is stored for the picture, also while it is shown from a copy. */

@@ -10,7 +10,10 @@ const ALLOWED = new Set(
   'div span p br b i u em strong ul ol li blockquote pre code h1 h2 h3 h4 img a mark hr'.split(' '),
 );
 
-/** No other page can know it, so none can pass its HTML, and the local files that it names, for ours. */
+/**
+ * Marks HTML as ours. No other page can know it, so none can pass its HTML, and the local files that it names, for
+ * ours.
+ */
 let KB_COPY_TOKEN = '';
 
 const marker = () => {
@@ -30,7 +33,7 @@ export function chipOf(path: string, name: string): HTMLElement {
   return chip;
 }
 
-/** What may stay of an attribute. All others go. */
+/** The attributes that may stay on an element; undefined when it has none of those that it needs. */
 function keptAttributes(element: Element): Record<string, string> | undefined {
   const address = (name: string, allowed: RegExp) => {
     const value = element.getAttribute(name) ?? '';
@@ -51,7 +54,9 @@ function clean(element: Element): void {
   for (const [name, value] of Object.entries(kept ?? {})) element.setAttribute(name, value);
 }
 
-/** The clipboard may have wrapped it, and another program may have changed it. */
+/**
+ * Cleans HTML that comes back from the clipboard. That may have wrapped it, and another program may have changed it.
+ */
 export function _kbRichFragment(html: string): DocumentFragment {
   const content = inert(html);
   const own = content.querySelector('div[data-zuv-kb]');

@@ -16,9 +16,9 @@ const MANY_LINES = 3000;
 
 export interface PasteTarget {
   host: HTMLElement;
-  /** The field's content was changed. */
+  /** Saves the field, whose content was changed. */
   save(): void;
-  /** The field still shows what it did. Without it, that it is on the page is enough. */
+  /** Whether the field still shows what it did. Without it, that it is on the page is enough. */
   stands?(): boolean;
 }
 
@@ -96,7 +96,10 @@ async function insertFiles(paste: Paste, files: File[]): Promise<void> {
   insert(paste, nodes);
 }
 
-/** The browser can take back what its own commands insert. They take seconds for very many lines. */
+/**
+ * Types a text at the caret, by commands that the browser can take back. They take seconds for very many lines, which
+ * are therefore put in as they are.
+ */
 function typeText(host: HTMLElement, text: string): void {
   const lines = text.split(/\r\n?|\n/);
   if (lines.length <= FEW_LINES) {
@@ -118,7 +121,7 @@ function insertText({ host, save, stands, caret }: Paste, text: string): void {
   void _kbSettleScroll(host, place, [], stands);
 }
 
-/** What is dragged in from elsewhere comes as plain text, whatever pictures and local files its HTML names. */
+/** Takes what is dragged in from elsewhere as plain text, whatever pictures and local files its HTML names. */
 export function kbEditorDrop(event: DragEvent, { host, save, stands = () => true }: PasteTarget): void {
   event.preventDefault();
   const text = event.dataTransfer?.getData('text/plain');

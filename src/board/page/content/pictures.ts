@@ -18,7 +18,9 @@ export function kbHydrateImages(root: ParentNode): void {
   }
 }
 
-/** The one that a click has selected: not while words or others are selected, too, nor once the caret is elsewhere. */
+/**
+ * The picture that a click has selected: not while words or others are selected, too, nor once the caret is elsewhere.
+ */
 export function selectedImage(host: HTMLElement): HTMLImageElement | undefined {
   const selection = getSelection();
   const image = host.querySelector<HTMLImageElement>('img.kb-img-sel');

@@ -5,7 +5,7 @@ const LINES = 100;
 
 const BLOCKS = new Set('ADDRESS BLOCKQUOTE BR DIV DL H1 H2 H3 H4 H5 H6 HR OL P PRE SECTION TABLE UL'.split(' '));
 
-/** What follows it begins a new line in any case. */
+/** Whether what follows the node begins a new line in any case. */
 const endsLine = (node: Node | null) => node !== null && BLOCKS.has(node.nodeName);
 
 export const isPortion = (node: Node): node is HTMLElement =>
@@ -28,12 +28,18 @@ export function cutIntoPortions(content: DocumentFragment): void {
   }
 }
 
-/** What the user has typed may end a portion within a line: it then stays, as the paragraph that it looks like. */
+/**
+ * The HTML of a portion. What the user has typed may end it within a line: it then stays, as the paragraph that it
+ * looks like.
+ */
 export function htmlOfPortion(portion: HTMLElement, html: string): string {
   return !html || endsLine(portion.lastChild) || !portion.nextSibling ? html : `<div>${html}</div>`;
 }
 
-/** Before an edit. The browser puts the caret elsewhere when it has not laid out what is around it. */
+/**
+ * Lays out the portions around the caret before an edit. The browser puts the caret elsewhere when it has not laid out
+ * what is around it.
+ */
 export function layOutAtCaret(): void {
   const { anchorNode, focusNode } = getSelection() ?? {};
   for (const node of [anchorNode, focusNode]) {

@@ -3,21 +3,29 @@ import { htmlWithoutFindMarks } from '../../../chat/page/index.ts';
 import { htmlOfPortion, isPortion } from './portions.ts';
 import { inert } from './text.ts';
 
-/** Of a picture: what it is shown from, that a click has selected it, and what is left of that. */
+/**
+ * Marks of the interface on a picture: what it is shown from, that a click has selected it, and what is left of that.
+ */
 const MARKS = 'img[data-zuv-src], img.kb-img-sel, img[class=""]';
 
-/** A style sheet would be for the whole page. What a template holds is out of reach here. */
+/**
+ * Elements that are taken out. A style sheet would be for the whole page, and what a template holds is out of reach
+ * here.
+ */
 const ACTIVE = 'script, style, template, iframe, frame, object, embed, link, meta, base';
 
-/** Browsers skip blanks and control characters in an address. */
+/** A pattern for an address in which blanks and control characters may stand, for browsers skip them. */
 const spaced = (address: string) => [...address].join('[\\0-\\x20]*');
-/** An animation may set an address from a list of several. */
+/** Addresses that run something. An animation may set an address from a list of several. */
 const ACTIVE_ADDRESS = new RegExp(
   `(?:^|;)[\\0-\\x20]*(?:${['javascript:', 'vbscript:', 'data:text/html'].map(spaced).join('|')})`,
   'i',
 );
 
-/** An element that is named "getElementById" takes the place of that method, for the whole page. */
+/**
+ * Attributes that run something, or name the element. One that is named "getElementById" takes the place of that
+ * method, for the whole page.
+ */
 const ACTIVE_NAME = /^on|^(?:srcdoc|id|name)$/i;
 
 const isActive = ({ name, value }: Attr) => ACTIVE_NAME.test(name) || ACTIVE_ADDRESS.test(value);
@@ -36,7 +44,7 @@ export function withoutScripts(html: string): DocumentFragment {
   return content;
 }
 
-/** In a document without a window, the copies of pictures load nothing. */
+/** Copies a node into a document without a window, where pictures load nothing. */
 function inertCopy(node: Node): Element {
   const { body } = document.implementation.createHTMLDocument();
   body.append(body.ownerDocument.importNode(node, true));

@@ -9,20 +9,20 @@ import type { CardFields } from '../../records.ts';
 const MOST_LISTED = 60;
 const TITLE_LENGTH = 80;
 
-/** The last used first. */
+/** All chats, the last used first. */
 export const kbAgentsByRecency = (): ConversationIndexEntry[] =>
   chatState.conversations.toSorted((one, other) => (other.updatedAt ?? 0) - (one.updatedAt ?? 0));
 
 const workspaceOf = ({ folder }: ConversationIndexEntry) =>
   workspaceState.WORKSPACES.find((workspace) => workspace.folder === folder);
 
-/** `ws`: the name of its workspace, or nothing. */
+/** How the lists name a chat. `ws`: the name of its workspace, or nothing. */
 export const kbAgentLabel = (chat: ConversationIndexEntry): { title: string; ws: string } => ({
   title: chat.title || t('kbChat'),
   ws: workspaceOf(chat)?.name ?? '',
 });
 
-/** Accents and capitals do not matter. */
+/** The chats whose title or workspace holds the words. Accents and capitals do not matter. */
 export function findAgents(search: string): ConversationIndexEntry[] {
   const wanted = plain(search).trim();
   const fits = (chat: ConversationIndexEntry) => {
@@ -32,7 +32,7 @@ export function findAgents(search: string): ConversationIndexEntry[] {
   return (wanted ? kbAgentsByRecency().filter(fits) : kbAgentsByRecency()).slice(0, MOST_LISTED);
 }
 
-/** For a card without a title of its own. */
+/** The title for a card without a title of its own. */
 export const titleFromAgent = (chatId: string): string => (convOf(chatId)?.title ?? '').slice(0, TITLE_LENGTH);
 
 type AgentFields = Pick<CardFields, 'agentConvId' | 'agentTitle' | 'workspaceId' | 'workspaceName'>;

@@ -2,14 +2,16 @@
 import { clearFindHighlights } from '../../../chat/page/index.ts';
 import { cutIntoPortions, kbHydrateImages, withoutScripts } from '../content/index.ts';
 
-/** From here on, only what is in view is laid out. */
+/** The length from which on only what is in view is laid out. */
 const HUGE = 60_000;
 
 export function kbHugeCheck(field: HTMLElement, length: number): void {
   field.classList.toggle('kb-huge', length > HUGE);
 }
 
-/** The browser leaves a line break, or a line with one, where everything was deleted. */
+/**
+ * Marks the field when it is empty. The browser leaves a line break, or a line with one, where everything was deleted.
+ */
 export function showIfEmpty(field: HTMLElement): void {
   const [first, second] = field.childNodes;
   const isBlank =
@@ -29,7 +31,9 @@ function shareShownPictures(from: HTMLElement, to: DocumentFragment): void {
   }
 }
 
-/** The answer puts the caret into the block that takes the place of its own, by the characters before it. */
+/**
+ * Remembers the caret. The answer puts it into the block that takes the place of its own, by the characters before it.
+ */
 function rememberCaret(blocks: Node[]): ((fresh: Node[]) => void) | undefined {
   const selection = getSelection();
   const { anchorNode = null, anchorOffset = 0 } = selection ?? {};
@@ -62,7 +66,7 @@ function rememberCaret(blocks: Node[]): ((fresh: Node[]) => void) | undefined {
   };
 }
 
-/** Only the blocks that differ are replaced: the caret and the view stay. */
+/** Fills the field. Only the blocks that differ are replaced: the caret and the view stay. */
 export function fillContent(field: HTMLElement, html: string): void {
   const fresh = withoutScripts(html);
   clearFindHighlights(field);

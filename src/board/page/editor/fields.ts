@@ -67,7 +67,7 @@ export function refreshEditor(): void {
   }
 }
 
-/** At the opening. */
+/** Fills the dialog at its opening. */
 export function fillEditor(record: CardFields): void {
   const stored = storedFields(record);
   for (const name of NAMES) FIELDS[name].fill(stored[name]);

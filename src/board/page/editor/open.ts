@@ -19,7 +19,7 @@ import { listenToDialog } from './wiring.ts';
 
 const EDITOR = 'card';
 
-/** By its id, the card or the button on the board that had the focus, and gets it back. */
+/** The id of the card or the button on the board that had the focus, and gets it back. */
 let openedFrom = '';
 
 function letGo(): void {
@@ -38,7 +38,7 @@ export function closeKbEditor(): void {
   opener?.focus({ preventScroll: true });
 }
 
-/** What is open is saved first. */
+/** Makes a new dialog. What is open is saved first. */
 function freshDialog(isReadOnly: boolean): HTMLElement {
   const focused = document.activeElement?.closest<HTMLElement>('.kb-card, .kb-bar button');
   hideView(EDITOR);
@@ -67,7 +67,7 @@ export function openKbEditor(cardId: string): void {
   $('kbEdContent').focus();
 }
 
-/** Null for a new one. */
+/** Opens a template, or with null a new one. */
 export function openKbTplEditor(templateId: string | null): void {
   freshDialog(false);
   const template = session.live.KB.templates.find(({ id }) => id === templateId) ?? newTemplate();
@@ -86,7 +86,7 @@ function kbEdModoLectura(dialog: HTMLElement): void {
   }
 }
 
-/** A card that is no more. `esHtml`: its content is a card's, else plain text. */
+/** Shows a card that is no more. `esHtml`: its content is a card's, else plain text. */
 function openKbEditorSoloLectura(record: Partial<CardSnapshot> | null | undefined, esHtml: boolean): void {
   if (!record) return;
   const dialog = freshDialog(true);
@@ -116,6 +116,6 @@ export function startEditor(): void {
     find: openFindInKbCard,
     undo: undoOnBoard,
   });
-  // Also when it moves from one field to another.
+  // Heard also when the focus moves from one field to another.
   window.addEventListener('blur', saveAtFocusLoss, true);
 }

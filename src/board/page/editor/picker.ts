@@ -5,7 +5,7 @@ export interface Choice {
   /** Empty for none. */
   id: string;
   title: string;
-  /** After the title, fainter. */
+  /** Stands after the title, fainter. */
   ws?: string;
 }
 
@@ -83,7 +83,7 @@ function followKey(picker: Picker, event: KeyboardEvent): void {
   else if (row) choose(picker, row);
 }
 
-/** `onInput` draws the list for what the field then holds. */
+/** Starts a field with its list. `onInput` draws the list for what the field then holds. */
 export function startPicker(picker: Picker, onInput: () => void): void {
   const { field, list } = picker;
   field.addEventListener('input', onInput);

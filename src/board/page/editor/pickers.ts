@@ -13,7 +13,7 @@ const AGENT_MS = 180;
 
 export const kbModelDefaultLabel = () => 'Modelo: por defecto';
 
-/** A model that the catalog does not hold is told by its id. */
+/** How the field names a model. One that the catalog does not hold is told by its id. */
 export function kbModelLabel(id: string): string {
   const house = houseListing(MODEL_CATALOG, id);
   return house ? `${house.name} · ${entryOf(house, id)?.name}` : id || kbModelDefaultLabel();
@@ -48,7 +48,7 @@ function modelChoices(search: string): Choice[] {
     .filter(({ id, title }) => title.toLowerCase().includes(wanted) || id.toLowerCase().includes(wanted));
 }
 
-/** `save` follows each choice at once. */
+/** Starts both fields. `save` follows each choice at once. */
 export function startPickers(save: () => void): void {
   const agent: Picker = {
     field: $<HTMLInputElement>('kbAgentSearch'),
@@ -78,7 +78,7 @@ export function startPickers(save: () => void): void {
   void refreshModelCatalog().then(({ changed }) => changed && followCatalog(model));
 }
 
-/** The models have new names, or there are others. */
+/** Shows the models anew when they have other names, or there are others. */
 function followCatalog(model: Picker): void {
   if (!model.field.isConnected) return;
   if (isShown(model.list)) drawList(model, model.search ?? '');

@@ -53,12 +53,12 @@ export function kbAutosaveNow(): void {
   if (card) kbSyncEmbeds();
 }
 
-/** What was typed a moment ago goes into the board now. */
+/** Puts what was typed a moment ago into the board now. */
 export function saveTyped(): void {
   if (editorState._kbAutoT) kbAutosaveNow();
 }
 
-/** For each word typed: it is saved at the first pause, and at the latest a second after. */
+/** Plans the save of a word: at the first pause in the typing, and at the latest after a second. */
 export function kbAutosaveDebounced(): void {
   const { clock } = outside;
   const now = clock.now();
@@ -68,7 +68,7 @@ export function kbAutosaveDebounced(): void {
   else editorState._kbAutoT = clock.after(PAUSE_MS, kbAutosaveNow);
 }
 
-/** The record was deleted elsewhere. What was typed since is nowhere else. */
+/** Puts what was typed into a new record when the open one was deleted elsewhere: it is nowhere else. */
 function rescueTyping(): void {
   const { _kbEdFoto, _kbTplId } = editorState;
   const { title, content } = shownFields();
@@ -80,7 +80,7 @@ function rescueTyping(): void {
   showToast(RESCUED);
 }
 
-/** Before the editor lets go of what is open. */
+/** Saves before the editor lets go of what is open. */
 export function saveForGood(): void {
   if (!isEditing()) return;
   if (!openRecord()) rescueTyping();

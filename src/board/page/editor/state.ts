@@ -10,17 +10,17 @@ export const editorState = {
   /** The card that is open, else the template. */
   _kbEditId: null as string | null,
   _kbTplId: null as string | null,
-  /** Since the record was last read or written: what it held, and what the dialog showed for that. */
+  /** What the record held when it was last read or written, and what the dialog showed for that. */
   _kbEdFoto: { stored: {} as Fields, shown: {} as Fields },
   /** The save that waits for a pause in the typing, and the time of the first word that is not saved. */
   _kbAutoT: null as Cancel | null,
   _kbAutoFirst: 0,
 };
 
-/** By their ids. */
+/** The ids of what is open. */
 export const recordsOpen = () => [editorState._kbEditId, editorState._kbTplId];
 
-/** A card or a template is open, and not only to be read. */
+/** Whether a card or a template is open, and not only to be read. */
 export const isEditing = () => editorState._kbEditId !== null || editorState._kbTplId !== null;
 
 export const openCard = (): KanbanCard | undefined =>
@@ -29,5 +29,5 @@ export const openCard = (): KanbanCard | undefined =>
 const openTemplate = (): CardTemplate | undefined =>
   session.live.KB.templates.find(({ id }) => id === editorState._kbTplId);
 
-/** Undefined also when it was deleted meanwhile. */
+/** The card or the template that is open. Undefined also when it was deleted meanwhile. */
 export const openRecord = (): (CardFields & { id: string }) | undefined => openCard() ?? openTemplate();

@@ -20,7 +20,7 @@ const menu = () => $('kbProjectsMenu');
 
 const binSign = () => create('span', { className: 'glyph glyph-bin' }, '🗑');
 
-/** Outlives the menu. */
+/** What is searched for. It outlives the menu. */
 let _kbTplQ = '';
 
 function forgetQuestion(row: HTMLElement): void {

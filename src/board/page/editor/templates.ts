@@ -18,7 +18,9 @@ export function newTemplate(): CardTemplate {
   return template;
 }
 
-/** Makes a card. Without a column of that board it goes to the one that is selected, else to the first. */
+/**
+ * Makes a card of a template. Without a column of that board it goes to the one that is selected, else to the first.
+ */
 export function kbInstantiateTemplate(templateId: string, colId: string | null): void {
   const { KB } = session.live;
   const template = KB.templates.find((other) => other.id === templateId);

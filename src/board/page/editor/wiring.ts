@@ -39,7 +39,7 @@ function followBackdrop(dialog: HTMLElement): void {
   });
 }
 
-/** Links in the content are no stops, and what lies behind the dialog is not either. */
+/** Where Tab stops. Links in the content are no stops, and what lies behind the dialog is not either. */
 function stopsIn(dialog: HTMLElement): HTMLElement[] {
   const agent = $('kbAgentSearch');
   const controls = dialog.querySelectorAll<HTMLElement>('button, input:not([type="hidden"]), #kbEdContent');
@@ -71,7 +71,7 @@ function followDialogKey(dialog: HTMLElement, event: KeyboardEvent): void {
   else moveFocus(dialog, event.shiftKey);
 }
 
-/** To the very start or end of the content. */
+/** Moves the caret to the very start or end of the content. */
 function jumpToEdge(field: HTMLElement, event: KeyboardEvent): void {
   const { key, metaKey, ctrlKey, shiftKey, altKey } = event;
   if ((key !== 'ArrowUp' && key !== 'ArrowDown') || !(metaKey || ctrlKey) || shiftKey || altKey) return;
@@ -83,7 +83,10 @@ function jumpToEdge(field: HTMLElement, event: KeyboardEvent): void {
     scroller?.scrollTo(0, toStart ? 0 : scroller.scrollHeight);
 }
 
-/** The content can be read: its ends are a key away, and its text and pictures can be copied. `save`: or cut. */
+/**
+ * Lets the user read the content: its ends are a key away, and its text and pictures can be copied, with `save` also
+ * cut.
+ */
 export function followReading(field: HTMLElement, save?: () => void): void {
   field.addEventListener('click', (event) => selectImage(field, event));
   field.addEventListener('keydown', (event) => jumpToEdge(field, event));
@@ -92,7 +95,7 @@ export function followReading(field: HTMLElement, save?: () => void): void {
   }
 }
 
-/** The browser moves what is dragged within the field. */
+/** Takes what is dragged in from elsewhere. The browser moves what is dragged within the field. */
 export function followDrops(field: HTMLElement, target: PasteTarget): void {
   let isOwn = false;
   field.addEventListener('dragstart', () => {

@@ -12,7 +12,7 @@ import { outside, session } from '../outside.ts';
 import { type Badge, emptyEmbed, paintBadge, paintFace } from './face.ts';
 import { type EmbedSource, faceOf, sourceOf } from './source.ts';
 
-/** A click may be the first of two. */
+/** How long a click may still be the first of two. */
 const SECOND_CLICK = 250;
 
 /** What each embed falls back to once its card is gone. */
@@ -75,7 +75,7 @@ function openByClick(embed: HTMLElement): void {
   });
 }
 
-/** Null when there is nothing to show. */
+/** The card as a message shows it. Null when there is nothing to show. */
 export function kbEmbedEl(cardId: string, snapshot: ChatMessage['kbCardSnap'], text: string): HTMLElement | null {
   const card = liveCard(cardId);
   const source = sourceOf(cardId, snapshot, text, card);
@@ -99,7 +99,7 @@ export function kbSyncEmbeds(): void {
   for (const embed of embedsOnShow()) attempt(() => kbSyncEmbedEl(embed));
 }
 
-/** The time of these cards in the trash has run out: nothing of what they held may stay on screen. */
+/** Empties the embeds of cards whose time in the trash has run out: nothing of what they held may stay on screen. */
 export function redrawPurged(ids: ReadonlySet<string>): void {
   for (const embed of embedsOnShow()) {
     const id = cardIdOf(embed);

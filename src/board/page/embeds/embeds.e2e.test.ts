@@ -19,7 +19,7 @@ async function open(card: Partial<KanbanCard> | null, snapshot: CardSnapshot | n
   return {
     ...opened,
     embed,
-    /** Title, text, chips and sign. */
+    /** The embed's title, text, chips and sign. */
     shown: () => embed.evaluate(({ children }) => [...children].map(({ textContent }) => textContent).join(' | ')),
   };
 }

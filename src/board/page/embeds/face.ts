@@ -7,7 +7,7 @@ export type Badge = 'running' | 'done' | '';
 
 const PULSE = 1200;
 
-/** For a screen reader: a sign has no words. */
+/** What a screen reader says: a sign has no words. */
 const BADGE_NAMES = { running: 'Trabajando…', done: 'Done', '': null };
 
 const partOf = (embed: Element, name: string) => embed.querySelector<HTMLElement>(`:scope > .${name}`);

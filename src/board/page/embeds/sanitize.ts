@@ -28,7 +28,7 @@ function cleanAttributes(element: Element): void {
   }
 }
 
-/** Those that are not allowed, without the ones inside them. */
+/** The elements that are not allowed, without the ones inside them. */
 const foreignIn = (content: DocumentFragment) =>
   [...content.querySelectorAll('*')].filter(
     (element) => !isAllowed(element) && !(element.parentElement && !isAllowed(element.parentElement)),
@@ -50,5 +50,5 @@ function clean(html: string): string {
   return template.innerHTML;
 }
 
-/** Empty rather than in doubt. */
+/** A card's HTML with what is allowed alone. Empty rather than in doubt. */
 export const sanitizeCardHtml = (html: string): string => attempt(() => clean(html)) ?? '';

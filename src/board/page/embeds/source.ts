@@ -13,7 +13,7 @@ import { agentLabel, kbCardRealWs, priorityClass, SNIPPET_MAX, shownTitle, snipp
 import { session } from '../outside.ts';
 import { parseKbTaskText } from './task-text.ts';
 
-/** `isHtml`: its content is a card's, else the plain text of the message. */
+/** What an embed is drawn from. `isHtml`: its content is a card's, else the plain text of the message. */
 export interface EmbedSource {
   card: Partial<CardSnapshot>;
   isHtml: boolean;
@@ -39,14 +39,17 @@ export const kbSnapOf = (cardId: string): CardSnapshot | null => {
   };
 };
 
-/** A stored one may still be JSON text, or damaged. */
+/** The snapshot that a message holds. A stored one may still be JSON text, or damaged. */
 function snapshotIn(stored: ChatMessage['kbCardSnap']): Partial<CardSnapshot> | null {
   const snapshot = { ...recordOf(typeof stored === 'string' ? parseJson(stored) : stored) };
   keepCardTexts(snapshot);
   return Object.keys(snapshot).length > 0 ? snapshot : null;
 }
 
-/** For an embed whose card is gone. `seen`: the card as it was on the board when the message was drawn. */
+/**
+ * What an embed falls back to once its card is gone. `seen`: the card as it was on the board when the message was
+ * drawn.
+ */
 export function sourceOf(
   cardId: string,
   stored: ChatMessage['kbCardSnap'],
@@ -62,7 +65,7 @@ export function sourceOf(
   return { card: { title, content, priority: 'none' }, isHtml: false };
 }
 
-/** `live`: the card is on a board. */
+/** What an embed shows. `live`: the card, when it is on a board. */
 export function faceOf(card: Partial<CardSnapshot>, isHtml: boolean, live?: KanbanCard): EmbedFace {
   const workspace = live ? kbCardRealWs(live).name : textOf(card.workspaceName);
   const agent = textOf(card.agentTitle);

@@ -1,13 +1,13 @@
 // The message in which a card's task goes to an agent.
 
-/** Each in the two languages in which such messages were written. */
+/** How such messages begin and end, in the two languages in which they were written. */
 const HEADS = ['Kanban board task — actually do it now:\n\n', 'Tarea del tablero Kanban — hazla de verdad ahora:\n\n'];
 const FOOTERS = ['\n\nWhen you TRULY finish, emit ', '\n\nCuando TERMINES de verdad, emite '];
 
 /** The priority's label, which the title line carries at its end. */
 const LABEL = / — [^—]*$/;
 
-/** Null for a text that is not such a message as a whole. */
+/** Reads such a message. Null for a text that is not such a message as a whole. */
 export function parseKbTaskText(text: string): { id: string; title: string; body: string } | null {
   const head = HEADS.find((head) => text.startsWith(head));
   const rest = text.slice(head?.length);

@@ -3,9 +3,9 @@ import type { KanbanCard } from '../../records.ts';
 
 /** A column or a board that is about to be deleted. */
 interface Holder {
-  /** Such as "la columna «Ideas»". */
+  /** What the question calls it, such as "la columna «Ideas»". */
   called: string;
-  /** Nothing once it is gone. */
+  /** The cards that it holds. Nothing once it is gone. */
   cards(): readonly KanbanCard[] | undefined;
   /** Marked while the question is open. */
   element?: HTMLElement;
@@ -13,7 +13,10 @@ interface Holder {
 
 const counted = (count: number) => (count === 1 ? '1 tarjeta' : `${count} tarjetas`);
 
-/** What holds no card goes without a question. Agents go on meanwhile, so a yes is for the cards that it was asked about. */
+/**
+ * Asks before cards are deleted with what holds them. What holds none goes without a question. Agents go on meanwhile,
+ * so a yes is for the cards that it was asked about.
+ */
 export async function agreesToDelete({ called, cards, element }: Holder): Promise<boolean> {
   const known = new Set<string>();
   for (;;) {

@@ -19,7 +19,7 @@ export function saveAndShow(): void {
   renderKanban();
 }
 
-/** On the General board nothing else shows on which board a new card is born. */
+/** Tells on which board a new card is born. On the General board nothing else shows it. */
 export function tellNewCardBoard({ name }: Board): void {
   if (kbIsAll(session.live.KB)) {
     showToast(fillPlaceholder(t('kbNewCardOn'), 'board', name || t('kbDefaultBoard')));
@@ -36,7 +36,7 @@ export function kbNewCardIn(colId: string): void {
   startInlineTitle(added.card.id);
 }
 
-/** In the chosen column, or the first. */
+/** Makes a card in the chosen column, or the first. */
 export function kbQuickNewCard(): void {
   // The title before it gets a step of its own, which stays when the new card is undone.
   endInlineEdit();
@@ -58,7 +58,7 @@ export function kbMoveCardsToBoard(ids: readonly string[], boardId: string): voi
   keepingFocus(renderKanban);
 }
 
-/** Names the card in any chat, for good. */
+/** What names the card in any chat, for good. */
 const kbReferenciaDeTarjeta = (cardId: string) => `[${cardId}]`;
 
 export async function kbCopiaReferencia(ids: readonly string[]): Promise<void> {
@@ -69,7 +69,7 @@ export async function kbCopiaReferencia(ids: readonly string[]): Promise<void> {
   showToast(t(copied ? success : 'kbRefCopyFail'));
 }
 
-/** The user has done with these answers. Some other card may show one by now. */
+/** Marks answers as reviewed, but for those that another card shows by now. */
 function acceptLines(lines: Iterable<string>): void {
   const open = openLines(session.live.KB);
   for (const line of lines) {
@@ -99,7 +99,7 @@ export function kbDeleteCards(ids: readonly string[]): void {
   keepingFocus(renderKanban);
 }
 
-/** Cards at work that leave "En proceso" are stopped. */
+/** Moves cards to where they were let go. Those at work that leave "En proceso" are stopped. */
 export function dropOnBoard(drop: Drop): void {
   const { cards, clock } = outside;
   const { moved, toStop, someStayed } = cards.inOnePass(() =>

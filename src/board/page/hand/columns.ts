@@ -15,14 +15,14 @@ import { startColRename } from './inline/column-title.ts';
 import { selection } from './selection.ts';
 import { keepingFocus } from './walk.ts';
 
-/** Columns belong to each board. */
+/** Refuses a change of columns on the General board, with a notice: they belong to each board. */
 export function isRefusedOnGeneral(): boolean {
   const isRefused = kbIsAll(session.live.KB);
   if (isRefused) showToast(t('kbNotInAll'));
   return isRefused;
 }
 
-/** After that column, or at the end. */
+/** Adds a column after that one, or at the end. */
 export function kbAddCol(afterColId: string | null): void {
   if (isRefusedOnGeneral()) return;
   const column = addColumn(kb(session.live.KB), afterColId, outside.clock);
@@ -35,7 +35,7 @@ export function kbDuplicateCol(colId: string): void {
   if (duplicateColumn(session.live.KB, colId, outside.clock)) saveAndShow();
 }
 
-/** On the board in view, which may be another one by now. */
+/** The cards of a column on the board in view, which may be another one by now. */
 function cardsInColumn(colId: string): KanbanCard[] | undefined {
   const board = kb(session.live.KB);
   return hasColumn(board, colId) ? listOf(board, colId).flatMap((id) => board.cards[id] ?? []) : undefined;

@@ -3,10 +3,10 @@ import { $ } from '../../../ui/page/index.ts';
 
 export const boardElement = () => $('kbBoard');
 
-/** With many columns the board is wider than its stage, which scrolls. */
+/** What scrolls the board, which is wider with many columns. */
 export const stageElement = () => boardElement().parentElement ?? boardElement();
 
-/** Without a look at the cards, which may be thousands. */
+/** The columns, found without a look at the cards, which may be thousands. */
 export const columnElements = (): HTMLElement[] =>
   ([...boardElement().children] as HTMLElement[]).filter(({ classList }) => classList.contains('kb-col'));
 
@@ -14,12 +14,12 @@ export const columnElement = (colId: string) => columnElements().find(({ dataset
 
 export const bodyOf = (column: Element | undefined) => column?.querySelector<HTMLElement>('.kb-col-body') ?? undefined;
 
-/** The column on which what is dragged would land. */
+/** Marks the column on which what is dragged would land. */
 export function markHot(hot: Element | null): void {
   for (const column of columnElements()) column.classList.toggle('drop-hot', column === hot);
 }
 
-/** The filter of the board hides cards, and a drag hides the one that it carries. */
+/** Whether the element is in view. The filter of the board hides cards, and a drag hides the one that it carries. */
 export const isOnShow = (element: HTMLElement) =>
   element.style.display !== 'none' && !element.classList.contains('kb-lifted');
 

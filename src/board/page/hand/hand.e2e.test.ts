@@ -32,7 +32,7 @@ async function openBoard(places: string) {
   return {
     ...opened,
     card,
-    /** As another agent or another device does: `change` gets the board, by its text. */
+    /** Changes the board as another agent or another device does. `change` gets the board, by its text. */
     async repaint(change = (_board: Pick<Board, 'cardOrder' | 'cards' | 'cols'>) => {}) {
       await inside.evaluate(({ board }, change) => {
         new Function('board', `(${change})(board)`)(board.bootPorts.board().boards[0]);
@@ -75,7 +75,7 @@ async function openBoard(places: string) {
       await card(title).hover({ position: { x: 30, y: 12 } });
       await page.mouse.down();
     },
-    /** Over the upper half of a card, or of a column's free space. */
+    /** Moves the pointer over the upper half of a card, or of a column's free space. */
     async over(selector: string) {
       const box = await page.locator(selector).boundingBox();
       if (!box) throw new Error(`${selector} is not on the screen`);

@@ -67,7 +67,7 @@ function commandAction(event: KeyboardEvent): Action {
   return isCommand(event, 'v') && _kbCopiedCards.length > 0 ? pasteCards : undefined;
 }
 
-/** The same as a right click does. It leaves the title in view. */
+/** Opens the menu as a right click does, and leaves the title in view. */
 function openMenu(stop: HTMLElement): void {
   const { left, bottom } = stop.getBoundingClientRect();
   const place = { clientX: left + 16, clientY: bottom };

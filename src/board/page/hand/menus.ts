@@ -14,14 +14,16 @@ const sorted = (ids: readonly string[]) => {
   return cards.inOnePass(() => sortByWork(session.live.KB, ids, (card) => cards.kbCardWorking(card)));
 };
 
-/** One may have come to its end while the menu was open. */
+/** Stops the cards that are at work. One may have come to its end while the menu was open. */
 function stopAll(ids: readonly string[]): void {
   const { busy } = sorted(ids);
   const tambien = busy.map(({ id }) => id);
   for (const card of busy) outside.cards.kbStopCard(card, { tambien });
 }
 
-/** `play` and `stop` are left out where there is nothing to start or to stop. */
+/**
+ * The items that start cards and stop them. `play` and `stop` are left out where there is nothing to start or to stop.
+ */
 function workItems(
   ids: readonly string[],
   play: (count: number) => string,
@@ -69,7 +71,7 @@ export function openKbCardMenu({ clientX, clientY }: MouseEvent, cardId: string)
   kbCtxMenu(clientX, clientY, items, { about: cardElements().get(cardId) });
 }
 
-/** General has no columns of its own: there these items rest in one group, and the last says why. */
+/** The items for columns. General has none of its own: there they rest in one group, and the last says why. */
 function columnItems(...items: MenuItem[]): MenuItem[] {
   if (!kbIsAll(session.live.KB)) return items;
   const hint = 'No en General: abre otro tablero';

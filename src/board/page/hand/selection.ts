@@ -6,10 +6,10 @@ import { cardElements } from '../view/index.ts';
 import { refreshDrag } from './drag/press.ts';
 import { columnElements, isOnShow } from './elements.ts';
 
-/** It stays from one repaint to the next. */
+/** What the user has chosen. It stays from one repaint to the next. */
 export const selection: Selection = { kbSelCards: new Set(), kbSelectedCol: null, _kbLastClicked: null };
 
-/** Comes after every repaint, also in the middle of a drag. */
+/** Marks what is chosen. It runs after every repaint, also in the middle of a drag. */
 export function paintKbSelection(): void {
   const { kbSelCards, kbSelectedCol } = selection;
   const cards = cardElements();

@@ -3,7 +3,7 @@ import { forgetLostKeys } from './inline/lost-keys.ts';
 import { onBoardKey } from './keys.ts';
 import { clearKbSel } from './selection.ts';
 
-/** A click here leaves the selection as it is. */
+/** Where a click leaves the selection as it is. */
 const KEEPS_SELECTION = '.kb-col, #kbBoards, #kbProjects, .kb-boards-menu, #kbEditor, .kb-ctx';
 
 function onPageClick(event: MouseEvent): void {

@@ -84,7 +84,7 @@ function nearestTo<Item>(one: Item, all: readonly Item[]): Item[] {
   return at < 0 ? [] : [...all.slice(at), ...all.slice(0, at).reverse()];
 }
 
-/** For a step that may take the card or the column with the focus away: the next one gets it. */
+/** Runs a step that may take away the card or the column with the focus. The next one then gets it. */
 export function keepingFocus(step: () => void): void {
   const stop = stopOf(document.activeElement);
   const columns = columnElements();

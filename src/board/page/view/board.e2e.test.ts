@@ -12,7 +12,7 @@ async function open(columns: Parameters<typeof putCards>[1]) {
   return {
     ...opened,
     card: (id: string) => page.locator(`#kbBoard [data-id="${id}"]`),
-    /** As an agent does. */
+    /** Changes a card as an agent does. */
     change: (id: string, fields: Partial<KanbanCard>, toColumn?: string) =>
       inside.evaluate(
         ({ board }, { id, fields, toColumn }) => {

@@ -32,7 +32,7 @@ export function renameBoard(): void {
   field.value = kb(KB).name;
 }
 
-/** One that is still being typed when the page ends. */
+/** Keeps a name that is still being typed when the page ends. */
 export function keepBoardName(): void {
   if (document.activeElement === nameField()) renameBoard();
 }
@@ -67,7 +67,7 @@ export async function deleteBoard(id: string): Promise<void> {
   if (await agreesToDelete({ called, cards })) removeBoard(find());
 }
 
-/** It comes back when the disk does not take its deletion. */
+/** Deletes a board. It comes back when the disk does not take its deletion. */
 function removeBoard(board: Board | undefined): void {
   const { KB } = session.live;
   // Another device may have deleted the others meanwhile.

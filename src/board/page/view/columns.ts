@@ -28,7 +28,7 @@ const setText = (element: HTMLElement, text: string) => {
   if (element.textContent !== text) element.textContent = text;
 };
 
-/** `count`: also of ids without a card. */
+/** Brings a column's head up to date. `total` also counts ids without a card. */
 export function paintColumn(
   { element, dot, title, count, body }: ShownColumn,
   column: BoardColumn,

@@ -12,7 +12,7 @@ const FIELDS = [
   ...['revisarMotivo', 'images', 'doneAnswer', 'waitingForUser', 'executionId', 'runState', 'updatedAt', 'createdBy'],
 ];
 
-/** Each value in each field. */
+/** Cards with each value in each field. */
 const ODD: Record<string, unknown>[] = FIELDS.flatMap((name) =>
   [7, true, null, ['x'], TRAP, '<b>"x y'].map((value) => ({ [name]: value })),
 );

@@ -29,7 +29,7 @@ function cardsOf({ cardOrder, cards }: Board, colId: string): KanbanCard[] {
   return (cardOrder[colId] ?? []).flatMap((cardId) => (Object.hasOwn(cards, cardId) ? (cards[cardId] ?? []) : []));
 }
 
-/** `at`: its place in the column. */
+/** The element of a card, up to date. `at`: its place in the column. */
 function elementFor(card: KanbanCard, at: number, pass: Pass): HTMLElement {
   const shown = cards.get(card.id);
   const isInView = at < IN_VIEW;

@@ -27,7 +27,7 @@ import {
 import { isBoardShown } from './paint.ts';
 import { keepTabStop, moveTabStop } from './tab-stop.ts';
 
-/** What of a card has a meaning of its own, the card itself, and what lies around it. */
+/** What the pointer may meet: parts of a card with a meaning of their own, the card itself, and what lies around it. */
 const MEETS = {
   answer: '.kb-card-resp',
   play: '.kb-card-play',
@@ -65,7 +65,7 @@ function onPointerDown(event: PointerEvent): void {
   else if (kind === 'head') kbColDragStart(event, colId);
 }
 
-/** A press on a scroll bar may come as this alone. */
+/** Hears a press on an answer. On a scroll bar, it may come as this event alone. */
 function onMouseDown(event: MouseEvent): void {
   const { kind, cardId } = hitOf(event);
   if (kind === 'answer') pressAnswer(event, cardId);
@@ -139,7 +139,7 @@ export function followPointer(): void {
   board.addEventListener('dblclick', onDoubleClick);
   board.addEventListener('contextmenu', onContextMenu);
   board.addEventListener('focusin', onFocusIn);
-  // Before any key of the board's own.
+  // Heard before any key of the board's own.
   board.addEventListener('keydown', onKeyDown, true);
   for (const type of ['pointerdown', 'keydown']) document.addEventListener(type, noteInput, true);
   document.addEventListener('keydown', ({ key }) => key === 'Tab' && isBoardShown() && keepTabStop(board), true);

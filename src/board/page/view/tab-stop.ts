@@ -17,7 +17,10 @@ export function moveTabStop(card: HTMLElement): void {
   setReachable(card, true);
 }
 
-/** After a repaint, which may have taken that card away or given it other controls, and when a filter may hide it. */
+/**
+ * Finds the tab stop again after a repaint, which may have taken that card away or given it other controls, and when a
+ * filter may hide it.
+ */
 export function keepTabStop(board: HTMLElement): void {
   const isOffered = stop && board.contains(stop) && stop.style.display !== 'none';
   const card = isOffered ? stop : board.querySelector<HTMLElement>('.kb-card:not([style*="display: none"])');

@@ -23,13 +23,13 @@ const WRITTEN = {
 
 type WrittenPart = keyof typeof WRITTEN;
 
-/** `work`: how its work stands. */
+/** What of a card is judged apart. `work`: how its work stands. */
 export type CardPart = WrittenPart | 'work' | 'place';
 
 const WRITTEN_PARTS = Object.keys(WRITTEN) as WrittenPart[];
 export const PARTS: readonly CardPart[] = [...WRITTEN_PARTS, 'work', 'place'];
 
-/** They follow from something else, or hold for one page alone. */
+/** Fields that are not compared. They follow from something else, or hold for one page alone. */
 const HINTS: readonly (keyof KanbanCard)[] = ['updatedAt', 'column', 'runReqId'];
 
 const NOT_WORK = new Set<string>([...Object.values(WRITTEN).flat(), ...HINTS]);
@@ -37,7 +37,7 @@ const NOT_WORK = new Set<string>([...Object.values(WRITTEN).flat(), ...HINTS]);
 const writingOf = ({ card }: PlacedCard, part: WrittenPart) =>
   WRITTEN[part].map((field) => [field, card[field]] as const);
 
-/** The editor sets every field of a card, also those that it had not. */
+/** Whether the field says something. The editor sets every field of a card, also those that it had not. */
 const isSet = (value: KanbanCard[WrittenField]) => value !== 'none' && (value?.length ?? 0) > 0;
 
 function partOf(placed: PlacedCard, part: CardPart): object {
@@ -55,7 +55,7 @@ export const changedParts = (one: PlacedCard, other: PlacedCard): CardPart[] =>
 
 export const sameCard = (one: PlacedCard, other: PlacedCard): boolean => changedParts(one, other).length === 0;
 
-/** Each part from one of two cards. The very card comes back when nothing was written on the other. */
+/** Makes a card of two, each part from one of them. The very card comes back when nothing was written on the other. */
 export function joinParts(from: (part: CardPart) => PlacedCard): PlacedCard {
   const { board, col } = from('place');
   const worked = from('work');

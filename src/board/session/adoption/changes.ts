@@ -66,7 +66,10 @@ export function addedIn(was: Comparable, now: Comparable): string[] {
 
 type SameList = (one: readonly string[], other: readonly string[]) => boolean;
 
-/** The keys of lists that are not the same any more; by default, whose common members stand in another order. */
+/**
+ * The keys of the lists that are not the same any more. By default, those are lists whose common members stand in
+ * another order.
+ */
 export function reorderedIn(was: Comparable, now: Comparable, isSame: SameList = sameOrder): string[] {
   return [...was.lists].flatMap(([key, list]) => (isSame(list, now.lists.get(key) ?? list) ? [] : [key]));
 }

@@ -3,7 +3,7 @@ import { isPurged, isTombstoned, tarjetasVivas } from '../../document.ts';
 import type { Board, BoardDocument } from '../../records.ts';
 import type { Removed } from '../state.ts';
 
-/** Texts of boards are compared, so the fields take the order of `next`, too. */
+/** Gives an object the fields of another. Texts of boards are compared, so the fields take the order of `next`, too. */
 function become<T extends object>(kept: T | undefined, next: T): T {
   if (!kept || kept === next) return next;
   const keys = Object.keys(kept);
@@ -14,7 +14,7 @@ function become<T extends object>(kept: T | undefined, next: T): T {
   return Object.assign(kept, next);
 }
 
-/** Each object is handed out once. */
+/** Makes the function that hands out each earlier object once, with the fields of the next. */
 function keeper<T extends object>(entries: Iterable<readonly [string, T]>) {
   const kept = new Map(entries);
   return (id: string, next: T): T => {
@@ -26,7 +26,7 @@ function keeper<T extends object>(entries: Iterable<readonly [string, T]>) {
 
 const columnsOf = (board?: Board) => (board?.cols ?? []).map((column) => [column.id, column] as const);
 
-/** Answers how many tombstones of the live document outlived it. */
+/** Puts `next` in the place of the live document, and answers how many of its tombstones outlived that. */
 export function restoreInPlace(live: BoardDocument, next: BoardDocument, removed?: Removed | null): number {
   const earlier = [...Object.values(removed?.tableros ?? {}), ...live.boards];
   const keepBoard = keeper(earlier.map((board) => [board.id, board] as const));

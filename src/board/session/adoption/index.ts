@@ -49,7 +49,10 @@ const runsOf = (document: BoardDocument, since = 0) =>
     ({ runState, executionId, updatedAt }) => (runState === 'running' && updatedAt >= since && executionId) || [],
   );
 
-/** Each page knows its own turns alone. Two that followed each other's boards would write them for ever. */
+/**
+ * A board's text without its turns. Each page knows its own alone: two that followed each other's boards would write
+ * them for ever.
+ */
 const withoutTurns = (board: string) => board.replace(/,"runReqId":(?:null|"[^"]*")/g, '');
 
 export function createAdoption(core: SessionCore): Adoption {
@@ -64,7 +67,10 @@ export function createAdoption(core: SessionCore): Adoption {
     screen.refreshEditor();
   }
 
-  /** None before page and disk have once agreed, and none for a page whose cards all went without a deletion. */
+  /**
+   * The board on which page and disk last agreed. There is none before they have done so, and none for a page whose
+   * cards all went without a deletion.
+   */
   function agreedBoard(theirs: BoardDocument): BoardDocument | null {
     const was = parseJson(state._kbBase);
     const isEmptied = cuentaTarjetas(live.KB) === 0 && !todasEnterradas(was, live.KB);
@@ -100,7 +106,9 @@ export function createAdoption(core: SessionCore): Adoption {
     for (const id of idsIn(live.KB)) if (!known.has(id)) state._kbAjenas.add(id);
   }
 
-  /** `onDisk` holds the deletions of this page that now stand. */
+  /**
+   * Tells of cards that are gone with the board of before. `onDisk` holds the deletions of this page that now stand.
+   */
   function tellOfLost(shown: readonly KanbanCard[], onDisk: object): void {
     const staying = new Set(cardIds(live.KB));
     parts.tellOfGone(shown.filter(({ id }) => !staying.has(id)));

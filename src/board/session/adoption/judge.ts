@@ -8,9 +8,9 @@ export type Versions<T> = readonly [was: T | undefined, our: T, their: T];
 export interface Judge {
   /** Decides where both sides made a change. */
   rules: Side;
-  /** They did somewhere. */
+  /** Whether both did somewhere. */
   clashed: boolean;
-  /** By key, what is known already. The version on which both last agreed is not asked there. */
+  /** What is known already, by key. The version on which both last agreed is not asked there. */
   known?: ReadonlyMap<string, Verdict>;
 }
 

@@ -7,7 +7,10 @@ export const keyOf = {
   board: (id: string) => `tablero:${id}`,
   column: (boardId: string, id: string) => `columna:${boardId}/${id}`,
   template: (id: string) => `plantilla:${id}`,
-  /** Of the boards, of the templates, of a board's columns or of the cards in a column, which go by their own key. */
+  /**
+   * The order of the boards, of the templates, of a board's columns or of the cards in a column, which go by their own
+   * key.
+   */
   order: (list = '') => `orden:${list}`,
 };
 

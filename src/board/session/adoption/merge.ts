@@ -35,7 +35,7 @@ export function placedCards({ boards }: BoardDocument): Cards {
 const idsOf = (entries: readonly Entry[]) => entries.map(({ id }) => id);
 const byId = <E extends Entry>(entries: readonly E[]) => new Map(entries.map((entry) => [entry.id, entry]));
 
-/** A deletion is recorded. A card that merely lacks on one side stays. */
+/** The cards of both boards. A deletion is recorded, so a card that one side merely lacks stays. */
 function mergeCards(judge: Judge, { was, ours, theirs, purged }: Sides): Cards {
   const [before, our, their] = [placedCards(was), placedCards(ours), placedCards(theirs)];
   const buriedHere = (id: string) => !our.has(id) && (isTombstoned(ours, id) || isPurged(ours, id) || purged.has(id));
@@ -59,8 +59,8 @@ interface Rules {
 }
 
 /**
- * Boards, columns and templates leave no record when they are deleted: one that a side lacks was removed there if both
- * had it before. It stays when it is needed, or when the other side has changed it since.
+ * Merges boards, columns or templates. They leave no record when they are deleted: one that a side lacks was removed
+ * there if both had it before. It stays when it is needed, or when the other side has changed it since.
  */
 function mergeEntries<E extends Entry>(
   judge: Judge,
@@ -136,7 +136,7 @@ function mergeBoard(judge: Judge, chosen: Board, versions: Partial<Versions<Boar
 
 const inColumn = ({ card, col }: PlacedCard) => (card.column === col || !card.column ? card : { ...card, column: col });
 
-/** A tombstone stays until its card is purged, on whichever side that was. */
+/** The tombstones of both boards. Each stays until its card is purged, on whichever side that was. */
 function mergeTombstones({ ours, theirs }: Sides, cards: Cards): Pick<BoardDocument, 'tombstones'> {
   const released = (side: BoardDocument, id: string) => !isTombstoned(side, id) && isPurged(side, id);
   const all = { ...ours.tombstones, ...theirs.tombstones };

@@ -58,7 +58,7 @@ interface Place {
   set(text: string): void;
 }
 
-/** Wherever the user can write. */
+/** The places where the user can write. */
 function placesOn({ session }: BoardPage): Place[] {
   const { boards, templates } = session.live.KB;
   const placeIn = <Key extends string>(holder: Record<Key, string>, key: Key, card?: string): Place => ({

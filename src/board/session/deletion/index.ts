@@ -14,7 +14,7 @@ import { createRefusal, type Written } from './refusal.ts';
 
 /** Tells whoever has the task of a deleted card, but not before the disk has taken the deletion. */
 function createGoneCards({ cardsGone, live }: SessionCore) {
-  /** Deleted here, and not known to be so on the disk. */
+  /** Cards that were deleted here, and not known to be so on the disk. */
   const waiting = new Map<string, KanbanCard>();
 
   /** Tells of deleted cards once the change of the board is over, of which this is a part. */
@@ -51,7 +51,7 @@ export function createDeletion(core: SessionCore): Deletion {
   const refuse = createRefusal(core);
   const { awaitDeletion, ...goneCards } = createGoneCards(core);
 
-  /** Another writer's board has come into the live one, and what was deleted stands there again. */
+  /** Whether another writer's board has come into the live one, where what was deleted stands again. */
   const isUndone = (burial: Burial, written: Written) =>
     docsDistintos(written, live.KB) || !isBuriedIn(live.KB, burial);
 
@@ -62,7 +62,10 @@ export function createDeletion(core: SessionCore): Deletion {
     return step && asMergePhoto(step) !== step ? step : undefined;
   }
 
-  /** The deletion has stood in memory since it was sent, and so may other edits and writes. */
+  /**
+   * Follows a deletion until the disk has answered. It has stood in memory since it was sent, and so may other edits
+   * and writes.
+   */
   async function follow(burial: Burial, written: Written, sent: SendResult): Promise<void> {
     const { _kbUltimoConfirmado } = state;
     let answer: SendResult | undefined = sent;

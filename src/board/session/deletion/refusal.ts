@@ -31,11 +31,11 @@ function reasonOf({ pending, error, rejected, readOnly }: Partial<SendResult>): 
   return error || rejected || (readOnly ? READ_ONLY : 'error');
 }
 
-/** Answers whether the deletion stands. */
+/** Makes the function that brings back what the disk did not let go. It answers whether the deletion stands. */
 export function createRefusal(core: SessionCore) {
   const { api, clock, live, parts, screen, state, toast } = core;
 
-  /** Only the answer was lost. */
+  /** Whether the disk has the deletion, and only its answer was lost. */
   function isOnDisk(burial: Burial): boolean {
     const answer = attempt(() => api.kbLoadSync?.());
     if (!answer?.ok || !answer.value || !(answer.gen > (live.KB.rev ?? -1))) return false;
@@ -48,7 +48,7 @@ export function createRefusal(core: SessionCore) {
   const pendingStep = ({ antes }: Burial, { baseline }: Written) =>
     baseline !== null && baseline !== antes ? [baseline] : [];
 
-  /** Nothing has happened since: board and undo steps become those from before. */
+  /** Makes board and undo steps those from before, as nothing has happened since. */
   function restore(burial: Burial, written: Written): void {
     const { antes, undoAntes, retirados } = burial;
     parts.kbRestauraEnSitio(JSON.parse(antes), retirados);
@@ -57,7 +57,7 @@ export function createRefusal(core: SessionCore) {
     state._kbLastSaved = JSON.stringify(live.KB);
   }
 
-  /** The edits made since stay, with their undo steps. */
+  /** Puts back what was deleted. The edits made since stay, with their undo steps. */
   function reinsert(burial: Burial, written: Written): void {
     const { antes, undoAntes, retirados } = burial;
     const onDisk = parseJson(state._kbBase);

@@ -92,8 +92,8 @@ export function createApplication(core: SessionCore, kbApuntaPurgadas: (ids: Ite
   const _kbPurgaDiferida: { ids: string[]; marcas: Marks }[] = [];
 
   /**
-   * A card on a board is never emptied. One that was deleted again since has a newer tombstone than the one that was
-   * confirmed, and without a confirmation its two days count.
+   * Which of these cards may be emptied. One on a board never is. One that was deleted again since has a newer
+   * tombstone than the one that was confirmed, and without a confirmation its two days count.
    */
   function purgeable(ids: readonly string[], marks: Marks): Set<string> {
     const alive = new Set(cardIds(live.KB));
@@ -104,7 +104,9 @@ export function createApplication(core: SessionCore, kbApuntaPurgadas: (ids: Ite
     return new Set(ids.filter((id) => !alive.has(id) && isDue(id)));
   }
 
-  /** The register is part of the board, but no edit: an undo must not stop at it. */
+  /**
+   * Notes purged cards in the board's register. That is part of the board, but no edit: an undo must not stop at it.
+   */
   function record(purged: ReadonlySet<string>): void {
     const { purgadas } = live.KB;
     kbApuntaPurgadas(purged);
@@ -113,7 +115,7 @@ export function createApplication(core: SessionCore, kbApuntaPurgadas: (ids: Ite
     if (state._kbLastSaved === before) state._kbLastSaved = JSON.stringify(live.KB);
   }
 
-  /** False when page storage may still hold a snapshot. */
+  /** Empties the snapshots of purged cards. False when page storage may still hold a snapshot. */
   function emptySnapshots(purged: ReadonlySet<string>): boolean {
     const tombstoned = [...tombstonesOf(live.KB).keys()].filter((id) => !purged.has(id));
     const kept = new Set([...cardIds(live.KB), ...tombstoned]);
@@ -125,7 +127,10 @@ export function createApplication(core: SessionCore, kbApuntaPurgadas: (ids: Ite
     return isSaved && stored.areClean();
   }
 
-  /** The main process reports a card until the disk has the board without its tombstone. */
+  /**
+   * Removes the tombstones of purged cards. The main process reports a card until the disk has the board without its
+   * tombstone.
+   */
   function release(purged: ReadonlySet<string>): void {
     const tombstones = recordOf(live.KB.tombstones);
     const released = [...purged].filter((id) => Object.hasOwn(tombstones, id));
@@ -133,7 +138,7 @@ export function createApplication(core: SessionCore, kbApuntaPurgadas: (ids: Ite
     if (released.length > 0) writeBoard();
   }
 
-  /** Such a write adds no undo step, and an edit that waits for its own must not lose it. */
+  /** Writes the board after a purge. That adds no undo step, and an edit that waits for its own must not lose it. */
   function writeBoard(): void {
     keepPendingStep(core);
     parts.saveKanban();

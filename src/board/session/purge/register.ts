@@ -14,7 +14,7 @@ const MOST_OLDER = 2_000;
 
 type Entry = [id: string, purgedAt: number];
 
-/** By id where the times are the same, so that every page writes the same text. */
+/** Sorts by time, and by id where the times are the same, so that every page writes the same text. */
 const oldestFirst = ([a, before]: Entry, [b, after]: Entry) => before - after || (a < b ? -1 : 1);
 
 export function createRegister({ clock, live, state, storage }: SessionCore) {
@@ -49,7 +49,7 @@ export function createRegister({ clock, live, state, storage }: SessionCore) {
   return {
     kbPurgadas: (): ReadonlyMap<string, number> => register(),
     kbConservaPurgadas,
-    /** A card that was purged before keeps its first date. */
+    /** Notes purged cards. One that was purged before keeps its first date. */
     kbApuntaPurgadas(ids: Iterable<string>): void {
       const known = register();
       for (const id of ids) if (!known.has(id)) known.set(id, clock.now());

@@ -4,9 +4,12 @@ import { readStored, writeStored } from '../../../base/storage.ts';
 import type { Confirmed, SessionCore } from '../ports.ts';
 import { msSince, waits } from './waits.ts';
 
-/** Every start reads it, and a page stands still for the first one, so a larger board is there only when no disk has it. */
+/**
+ * The largest copy that each save makes. Every start reads it, and a page stands still for the first one, so a larger
+ * board is there only when no disk has it.
+ */
 const LARGEST_CACHED = 2_000_000;
-/** Beside a still larger one there would be no room for chats and what they wait for. */
+/** The largest copy at all. Beside a still larger one there would be no room for chats and what they wait for. */
 const LARGEST_KEPT = 12_000_000;
 
 const TOO_BIG =
@@ -18,7 +21,9 @@ function tellOfOnlyCopy({ toast }: SessionCore, failure: unknown): void {
   toast(isFull ? TOO_BIG : NOT_SAVED + (messageOf(failure) || 'error'));
 }
 
-/** Which of the disk's bytes the copy in page storage was built on. A start without it takes the disk's board. */
+/**
+ * Notes which of the disk's bytes the copy in page storage was built on. A start without that takes the disk's board.
+ */
 function markCopy(core: SessionCore): void {
   const { live, storage } = core;
   const { rev = 0 } = live.KB;
@@ -27,7 +32,7 @@ function markCopy(core: SessionCore): void {
   if (mark !== readStored(storage, 'kanbanHash')) writeStored(storage, 'kanbanHash', mark);
 }
 
-/** Throws when it does not fit. */
+/** Puts a text into page storage. Throws when it does not fit. */
 function put({ state, storage }: SessionCore, text: string): void {
   // No page may end between the two with a mark that says too much.
   const isOnDisk = text === state._kbUltimoEnviado;
@@ -36,7 +41,7 @@ function put({ state, storage }: SessionCore, text: string): void {
   if (isOnDisk) writeStored(storage, 'kanbanOnDisk', 'yes');
 }
 
-/** Without a main process there is no other copy, so any size is tried. */
+/** Puts a text there unless it is too large. Without a main process there is no other copy, so any size is tried. */
 function putSmall(core: SessionCore, text: string): void {
   if (core.api.kbSave && text.length > LARGEST_CACHED) {
     throw new RangeError('The board is too large for page storage.');
@@ -45,8 +50,8 @@ function putSmall(core: SessionCore, text: string): void {
 }
 
 /**
- * The board before it goes to the disk. A copy that cannot be written leaves the one before it: without a data root
- * that may be all there is.
+ * Keeps the board in page storage before it goes to the disk. A copy that cannot be written leaves the one before it:
+ * without a data root that may be all there is.
  */
 export function cacheUnsaved(core: SessionCore, text: string): boolean {
   const { api, state } = core;
@@ -62,8 +67,8 @@ export function cacheUnsaved(core: SessionCore, text: string): boolean {
 }
 
 /**
- * The board once the disk has its generation. No older copy stays under it, and `kanbanHash` always tells of the copy
- * that is there.
+ * Keeps the board in page storage once the disk has its generation. No older copy stays under it, and `kanbanHash`
+ * always tells of the copy that is there.
  */
 export function cacheBoard(core: SessionCore, text: string, confirmed?: Confirmed): void {
   const { state, storage } = core;
@@ -78,7 +83,10 @@ export function cacheBoard(core: SessionCore, text: string, confirmed?: Confirme
   }
 }
 
-/** The disk did not take the board: one that is too large to be cached at each save is now, but `isLast`, only now and then. */
+/**
+ * Keeps a board that the disk did not take, also one that is too large to be cached at each save. That is done only now
+ * and then, unless `isLast`.
+ */
 export function keepRefused(core: SessionCore, isLast: boolean): void {
   const { clock, live, state } = core;
   if (!state._kbCacheRota || (!isLast && msSince(clock, state._kbRefusedAt) < waits.retry)) return;

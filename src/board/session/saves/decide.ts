@@ -11,13 +11,13 @@ export interface Known {
   /** The generation that the live board rests on, and its identity. */
   rev: number;
   docId?: string;
-  /** This page sent the document itself, and has not heard of it yet. */
+  /** Whether this page sent the document itself, and has not heard of it yet. */
   isOwn(document: StoredBoardDocument): boolean;
 }
 
 export interface Sent {
   baseGen: number;
-  /** It was itself sent because of a conflict. */
+  /** The save was itself sent because of a conflict. */
   retry: boolean;
   /** Nothing was sent: the page only looked at what another program has written, as it may do all the time. */
   isLook?: true;

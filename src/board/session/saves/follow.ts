@@ -19,7 +19,10 @@ type Numbered = SendResult & { gen: number };
 export function createFollowing(core: SessionCore) {
   const { live, parts, state } = core;
 
-  /** Only the generation changes in the texts, so no edit made meanwhile is taken for saved. */
+  /**
+   * Notes that the disk has what was sent. Only the generation changes in the texts, so no edit made meanwhile is taken
+   * for saved.
+   */
   function confirm({ text }: Send, { gen, docId, hash }: Numbered): void {
     const given = live.KB.docId ? undefined : docId;
     const saved = restamp(text, gen, given);
@@ -36,7 +39,7 @@ export function createFollowing(core: SessionCore) {
     parts.settleDeletions(() => parseJson(saved));
   }
 
-  /** The next save is built on what the disk holds. */
+  /** Builds the next save on what the disk holds. */
   function moveOn({ gen, hash, value }: Numbered): void {
     live.KB.rev = gen;
     if (hash) state._kbHashVisto = `${gen}:${hash}`;
@@ -49,7 +52,7 @@ export function createFollowing(core: SessionCore) {
     else if (hadCards) kbAvisaCopia(core, OLDER_WITH_MORE);
   }
 
-  /** False when the live board then has nothing that the disk lacks. */
+  /** Takes in what the disk holds. False when the live board then has nothing that the disk lacks. */
   function take(change: Change, answer: Numbered): boolean {
     const { gen, hash, value, externo, meeting } = answer;
     if (change === 'moveOn' || change === 'keepOlder') moveOn(answer);
@@ -85,7 +88,10 @@ export function createFollowing(core: SessionCore) {
     return parts.kbEnviaADisco(text, { intent: intent ?? 'retry', sync, retry: true, minGen: rev });
   }
 
-  /** A save that failed may have reached the disk all the same: the last such text stays, with those on their way. */
+  /**
+   * The sent texts that the disk may hold. A save that failed may have reached it all the same: the last such text
+   * stays, with those on their way.
+   */
   function stillSent(answer: StoreAnswer | null | undefined, { text }: Send): string[] {
     const { _kbEnviados: sent, _kbEnVueloN } = state;
     if (!answer || 'error' in answer) return sent.slice(-1 - _kbEnVueloN);

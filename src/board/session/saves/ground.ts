@@ -3,7 +3,7 @@
 import { attempt } from '../../../base/answer.ts';
 import { recordOf, recordsOf } from '../../../base/json.ts';
 
-/** Each card's text. */
+/** The text of each card. */
 function cardsOf(document: unknown): Map<string, string> {
   const boards = recordsOf(recordOf(document).boards);
   return new Map(
@@ -13,7 +13,7 @@ function cardsOf(document: unknown): Map<string, string> {
 
 const parsed = (text: string) => cardsOf(attempt(() => JSON.parse(text)));
 
-/** `sent` holds whole boards, the oldest first. */
+/** The board with which `theirs` began. `sent` holds whole boards, the oldest first. */
 export function commonGround(confirmed: string | null, sent: readonly string[], theirs: object): string | null {
   if (sent.length === 0) return confirmed;
   const there = cardsOf(theirs);

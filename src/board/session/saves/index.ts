@@ -16,10 +16,16 @@ import { createWriting } from './write.ts';
 function createNews(core: SessionCore, meetNews: SessionParts['meetNews']): () => void {
   const { api, clock, live, screen, state } = core;
   let isDue = false;
-  /** Two pages that each had something to add to the other's board would otherwise write as fast as they can. */
+  /**
+   * How long a look waits. Two pages that each had something to add to the other's board would otherwise write as fast
+   * as they can.
+   */
   let patience = 0;
 
-  /** A save that is due or on its way meets the other writer's board itself, or finds that there is nothing to send. */
+  /**
+   * Whether a save is due or on its way. It meets the other writer's board itself, or finds that there is nothing to
+   * send.
+   */
   const isSaving = () => state._kbEnVueloN > 0 || state._kbDiscoT !== null || state._kbWriteT !== null;
 
   async function look(): Promise<void> {
@@ -67,7 +73,7 @@ export function createSaves(core: SessionCore): Saves {
       attempt(core.releaseCardModels);
     },
     saveKanbanQuick,
-    /** The structure of the board does not change meanwhile, so nothing is normalized. */
+    /** Saves while the user types. The structure of the board does not change meanwhile, so nothing is normalized. */
     saveKanbanTyping() {
       const left = waits.typing - msSince(clock, state._kbDiskAt);
       if (left <= 0) saveTyped();

@@ -11,12 +11,12 @@ export function kbIntentoReintento(intent: Intent): Intent {
   return intent === 'delete' || intent === 'purge' ? 'retry' : intent;
 }
 
-/** For a timer that is armed again by an ordinary save. */
+/** What a timer is for that an ordinary save arms again. */
 export function inherited(pending: Intent, hasCards: boolean): Intent {
   return pending === 'migrate' || (pending === 'undo' && !hasCards) ? pending : null;
 }
 
-/** For a send that comes before the one that was due. */
+/** What a send is for that comes before the one that was due. */
 export function overtaking(pending: Intent, intent: Intent): Intent {
   if (intent === 'delete' || intent === 'undo') return intent;
   if (pending === 'undo' || pending === 'migrate') return pending;

@@ -66,7 +66,10 @@ export function createSending(core: SessionCore, timer: ReturnType<typeof create
     return attempt(() => settle(answer, send)) ?? { ok: false, error: 'exception' };
   }
 
-  /** A store that could not be written is read again first, but not for every ordinary save. */
+  /**
+   * The answer when nothing can be sent now. A store that could not be written is read again first, but not for every
+   * ordinary save.
+   */
   function heldBack(intent: WriteIntent | null): SendResult | undefined {
     if (!state._kbDisco?.readOnly) return undefined;
     if (isOrdinary(intent) && msSince(clock, _kbLatchAt) < waits.readOnly) {
@@ -90,7 +93,7 @@ export function createSending(core: SessionCore, timer: ReturnType<typeof create
     return { ok: false, readOnly: true };
   }
 
-  /** Ordinary saves come together in one send. Undefined: this one goes now. */
+  /** The answer to an ordinary save that waits for others, to go with them. Undefined: it goes now. */
   function grouped(text: string): SendResult | undefined {
     const isFlying = state._kbEnVueloN > 0;
     if (text === state._kbUltimoEnviado && !isFlying) {

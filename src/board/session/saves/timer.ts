@@ -11,7 +11,7 @@ export function createTimer(core: SessionCore) {
   const { api, clock, live, parts, state } = core;
   /** When the timer is due. */
   let _kbDiscoTAt = 0;
-  /** The board that is due is the one last written, whose text is there. */
+  /** Whether the board that is due is the one last written, whose text is there. */
   let isWritten = false;
 
   function stop(): void {
@@ -27,7 +27,7 @@ export function createTimer(core: SessionCore) {
     state._kbDiscoT = clock.after(ms, fire);
   }
 
-  /** The disk can be read again, or has come only now, and holds this very board: nothing to write. */
+  /** Whether there is nothing to write: the disk can be read again, or has come only now, and holds this very board. */
   function isThereAlready(text: string): boolean {
     const answer = state._kbDisco?.ok ? undefined : attempt(() => api.kbLoadSync?.());
     if (!answer?.ok || !answer.value || !isTextOf(text, answer.value)) return false;
@@ -62,12 +62,12 @@ export function createTimer(core: SessionCore) {
   return {
     cancelTick,
     kbProgramaTick,
-    /** For an ordinary save, whose text is the one last written. */
+    /** Plans the send of an ordinary save, whose text is the one last written. */
     group(ms: number): void {
       kbProgramaTick(ms);
       isWritten = true;
     },
-    /** A send has landed that an ordinary save was waiting for. */
+    /** Hears that a send has landed that an ordinary save was waiting for. */
     hurry(): void {
       if (!state._kbDiscoT || !state._kbLastSaved) return;
       const left = sizeGap(state._kbLastSaved.length) - msSince(clock, state._kbUltEnvioAt);

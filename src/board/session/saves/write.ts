@@ -20,7 +20,9 @@ const structureOf = (document: object) =>
 export function createWriting(core: SessionCore) {
   const { clock, live, parts, screen, state } = core;
 
-  /** No undo step may differ by nothing but the date of a tombstone. */
+  /**
+   * Mends dates of tombstones that lie ahead, also in the text last written: no undo step may differ by nothing else.
+   */
   function settleTombstones(): void {
     if (parts.kbAjustaLapidasFuturas() === 0 || state._kbLastSaved === null) return;
     const now = clock.now();
@@ -39,7 +41,9 @@ export function createWriting(core: SessionCore) {
     parts.pushUndo(photo);
   }
 
-  /** A deleted column or board can come back, but never the cards that were deleted. */
+  /**
+   * Adds the undo step of a deletion. A deleted column or board can come back, but never the cards that were deleted.
+   */
   function addDeletionStep(before: string, hadEdits: boolean): void {
     const removed = state._kbRetiradosUltimos ?? {};
     if (!hadEdits && removed.tarjetas && !removed.columnas && !removed.tableros) return;
@@ -50,7 +54,7 @@ export function createWriting(core: SessionCore) {
     if (state.kbUndo.at(-1) !== text) addUndoStep(text);
   }
 
-  /** An undo adds no step itself, and a purge is no edit. */
+  /** Adds the undo step of a write. An undo adds none itself, and a purge is no edit. */
   function keepStep(text: string, intent: WriteIntent | null, hadEdits: boolean): void {
     const before = state._kbLastSaved;
     if (intent === 'undo' || intent === 'purge' || before === null || before === text) return;

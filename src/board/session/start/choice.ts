@@ -12,7 +12,7 @@ export interface DiskBoard {
   hash?: string;
   /** The other copy of the file cannot be read, and may be newer. */
   isUncertain: boolean;
-  /** Whatever this computer has saved is known there. */
+  /** Whether all that this computer has saved is known there. */
   hasOurs?: boolean;
 }
 
@@ -22,7 +22,7 @@ export interface CachedBoard {
   builtOn: string | null;
   /** The disk held this very board, with no edit on top. */
   wasOnDisk: boolean;
-  /** It came with an export copy just now. */
+  /** The copy came with an export copy just now. */
   isRestored: boolean;
 }
 
@@ -36,13 +36,13 @@ export interface Choice {
 
 export const revisionOf = ({ rev }: Fields): number => (Number.isSafeInteger(rev) ? (rev as number) : -1);
 
-/** Every card of the other board is on this one too, or was deleted from it. */
+/** Whether every card of the other board is on this one too, or was deleted from it. */
 function accountsFor(board: Fields, other: unknown): boolean {
   const alive = new Set(cardIds(board));
   return cardIds(other).every((id) => alive.has(id) || isTombstoned(board, id) || isPurged(board, id));
 }
 
-/** It may hold edits that no disk has seen, and hides no card. */
+/** Whether the copy may hold edits that no disk has seen, and hides no card. */
 function isAhead(cache: CachedBoard, disk: DiskBoard, isWhole: boolean): boolean {
   const revision = revisionOf(cache.value);
   if (revision < disk.gen) return false;

@@ -70,7 +70,7 @@ export function createStart(core: SessionCore): Start {
     return { ...last, value: withPaths(last.value), isUncertain: false };
   }
 
-  /** A restart ends every turn, but not the work on a card: the next turn binds it again. */
+  /** Frees the cards of turns that a restart has ended. Their work goes on: the next turn binds them again. */
   function releaseTurns(): boolean {
     const bound = allCards(live.KB).filter(({ runState, runReqId }) => runState === 'running' && runReqId);
     for (const card of bound) card.runReqId = null;
@@ -106,7 +106,7 @@ export function createStart(core: SessionCore): Start {
     else if (cache && state._kbDisco?.ok) left.write = 'now';
   }
 
-  /** True when cards were released. */
+  /** Brings the live board into today's shape. True when cards were released. */
   function normalize(): boolean {
     live.KB = stamped(kbNormalize(live.KB, clock), live.KB.rev ?? 0);
     return releaseTurns();

@@ -37,7 +37,10 @@ export function createUndo(core: SessionCore): Undo {
     kbPodaUndo();
   }
 
-  /** Neither the trash nor the purged cards come back, whichever key the photo keeps them under. */
+  /**
+   * The photo's board without deleted cards. Neither the trash nor the purged cards come back, whichever key the photo
+   * keeps them under.
+   */
   function withoutDeleted(document: StoredBoardDocument): BoardDocument {
     const alive = new Set(cardIds(live.KB));
     const purged = parts.kbPurgadas();
@@ -56,8 +59,8 @@ export function createUndo(core: SessionCore): Undo {
   }
 
   /**
-   * Null when the step would change nothing. What it leaves to the agents joins `left`: an older merge photo cannot tell
-   * whether its words were replaced before a ▶ or only gave way.
+   * The board as the step leaves it. Null when the step would change nothing. What it leaves to the agents joins
+   * `left`: an older merge photo cannot tell whether its words were replaced before a ▶ or only gave way.
    */
   function boardAfter(step: Photo, left: Set<string>): BoardDocument | null {
     const { rev = 0, docId, purgadas, tombstones } = live.KB;

@@ -25,7 +25,7 @@ export function createKeeping({ api, clock, live, parts, storage, toast }: Sessi
 
   const toFolder = (photo: UndoPhoto): boolean => attempt(() => api.kbRecuerdoSave?.(photo))?.ok ?? false;
 
-  /** Oldest first, up to the first that the folder does not take. */
+  /** Gives photos to the folder, the oldest first, up to the first that it does not take. */
   const allToFolder = (newestFirst: UndoPhoto[]): boolean => newestFirst.toReversed().every(toFolder);
 
   const kbFotosCache = (): UndoPhoto[] => photosIn(parseJson(readStored(storage, KEPT_PHOTOS))).filter(isCurrent);
@@ -33,7 +33,7 @@ export function createKeeping({ api, clock, live, parts, storage, toast }: Sessi
   const toPageStorage = (fotos: UndoPhoto[]) =>
     writeStored(storage, KEPT_PHOTOS, fotos.length > 0 ? JSON.stringify({ fotos }) : null);
 
-  /** Without the cards that were purged since. A layout has none. */
+  /** The photo without the cards that were purged since. A layout has none. */
   function prepare(photo: string): { document: Fields; text: string } | null {
     const stored = parseJson(photo);
     if (!isRecord(stored)) return null;
@@ -58,7 +58,7 @@ export function createKeeping({ api, clock, live, parts, storage, toast }: Sessi
 
   const folderPhotos = (): UndoPhoto[] => photosIn(attempt(() => api.kbRecuerdoLoad?.())).filter(isCurrent);
 
-  /** Whether undoing it would change anything. */
+  /** Whether the board looks like this already, so that undoing would change nothing. */
   function isShown(document: Fields): boolean {
     const { _kbFusion: _mark, ...content } = document;
     const apart = { rev: undefined, docId: undefined };

@@ -3,13 +3,13 @@ import { cardIds, textIds } from '../../document.ts';
 import type { BoardDocument } from '../../records.ts';
 import { sinTarjetas } from '../../without-cards.ts';
 
-/** Of boards, columns, cards and templates. */
+/** The ids of all boards, columns, cards and templates. */
 export function idsIn(document: BoardDocument): string[] {
   const { boards, templates } = document;
   return [templates, boards, ...boards.map(({ cols }) => cols)].flatMap(textIds).concat(cardIds(document));
 }
 
-/** A board or column stays while it holds a card that was not made here. */
+/** The live board without what was made here. A board or column stays while it holds a card that was not made here. */
 export function withoutMade(live: BoardDocument, isMade: (id: string) => boolean): BoardDocument {
   const boards = sinTarjetas(live, isMade).boards.flatMap((board) => {
     if (isMade(board.id) && Object.keys(board.cards).length === 0) return [];

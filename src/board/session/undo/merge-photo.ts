@@ -7,15 +7,16 @@ import { mergeOrder } from '../adoption/order.ts';
 
 const idsOf = (entries: readonly { id: string }[]) => new Set(entries.map(({ id }) => id));
 
-/** Its own entries in their order, and behind them what only the other has. */
+/** The entries of the first in their order, and behind them what only the second has. */
 function joined<E extends { id: string }>(first: readonly E[], second: readonly E[]): E[] {
   const known = idsOf(first);
   return [...first, ...second.filter(({ id }) => !known.has(id))];
 }
 
 /**
- * The photo's cards stand in its columns and order, ahead of those that only the live board has. With `live`, the board
- * before its returning cards were taken out, those others stay where they stand.
+ * Merges a photo's board into the live one. The photo's cards stand in its columns and order, ahead of those that only
+ * the live board has. With `live`, the board before its returning cards were taken out, those others stay where they
+ * stand.
  */
 function mergeBoard(home: Board, photo: Board, live?: Board): Board {
   const cols = joined(photo.cols, home.cols);
@@ -37,7 +38,10 @@ function mergeBoard(home: Board, photo: Board, live?: Board): Board {
   };
 }
 
-/** Both are normalized, and the photo holds no deleted card. Neither is changed. */
+/**
+ * The live document with what the photo holds. Both are normalized, and the photo holds no deleted card. Neither is
+ * changed.
+ */
 export function mergePhoto(live: BoardDocument, photo: BoardDocument, isStep: boolean): BoardDocument {
   const returning = new Set(cardIds(photo));
   const byId = new Map(photo.boards.map((board) => [board.id, board]));

@@ -1,6 +1,6 @@
 import type { SessionCore } from '../ports.ts';
 
-/** A change whose save still waits has no step yet: it gets one before the board changes from elsewhere. */
+/** Adds an undo step for a change whose save still waits, before the board changes from elsewhere. */
 export function keepPendingStep({ live, parts, state }: SessionCore): void {
   const { _kbLastSaved: written } = state;
   const isWaiting = state._kbWriteT !== null || state._kbDiskT !== null;

@@ -7,7 +7,7 @@ import { isAmong, sinTarjetas } from '../../without-cards.ts';
 /** Where page storage holds those that the folder has not taken yet. */
 export const KEPT_PHOTOS = 'kanbanRecuerdo';
 
-/** As they are kept outside memory. An earlier form holds one photo and no list. */
+/** The photos as they are kept outside memory. An earlier form holds one photo and no list. */
 export function photosIn(kept: unknown): Fields[] {
   const { fotos } = recordOf(kept);
   return recordsOf(fotos ?? [kept]);
@@ -19,18 +19,18 @@ const MERGE = '_kbFusion';
 /** A step of this page, into whose board another writer's then came: undoing it still takes away what it had added. */
 const STEP = '_kbPaso';
 
-/** In front of what another writer has changed since, or an agent was given, and undoing therefore leaves as it is. */
+/** Marks what another writer has changed since, or an agent was given, and undoing therefore leaves as it is. */
 const CHANGED_SINCE = '_kbAjena:';
 
-/** In front of what a photo of work that gave way brings back. The rest of it only says where that stood. */
+/** Marks what a photo of work that gave way brings back. The rest of it only says where that stood. */
 const GAVE_WAY = '_kbCedido:';
 
 export interface Photo {
   document: StoredBoardDocument;
   isMerge: boolean;
-  /** It is what stood before a change on this page, and not work that once gave way. */
+  /** The photo is what stood before a change on this page, and not work that once gave way. */
   isStep: boolean;
-  /** As `changedKeys` gives them. */
+  /** The keys of what undoing leaves as it is, as `changedKeys` gives them. */
   changedSince: ReadonlySet<string>;
   /** The keys of what gave way; none in a photo of an earlier version, which then brings back all that it holds. */
   gaveWay: ReadonlySet<string>;
@@ -48,13 +48,13 @@ const asStep = marker(STEP);
 
 export const asGaveWay = (keys: readonly string[]) => marker(MERGE, ...keys.map((key) => GAVE_WAY + key));
 
-/** For the undo ring, once another writer's board has come into the live one. */
+/** Makes the function that marks the steps of the undo ring, once another writer's board has come into the live one. */
 export function stepMarker(changedSince: readonly string[] = []): (photo: string) => string {
   const mark = marker(MERGE, ...changedSince.map((key) => CHANGED_SINCE + key));
   return (photo) => mark(asMergePhoto(photo) === photo ? photo : asStep(photo));
 }
 
-/** Null for a text that is no board, such as a photo of the workspace layout. */
+/** Reads a photo. Null for a text that is no board, such as a photo of the workspace layout. */
 export function readPhoto(text: string): Photo | null {
   const document = parseJson(text);
   if (!validaTablero(document) || document.boards.length === 0) return null;
@@ -70,7 +70,7 @@ export function readPhoto(text: string): Photo | null {
   return { document, isMerge, isStep, changedSince: takeKeys(CHANGED_SINCE), gaveWay: takeKeys(GAVE_WAY) };
 }
 
-/** The very text when it holds none of the cards; null when it does not parse. */
+/** The photo without these cards: the very text when it holds none of them, null when it does not parse. */
 export function kbSinTarjetas(photo: string, ids: ReadonlySet<string>): string | null {
   const document = parseJson(photo);
   if (!isRecord(document)) return null;

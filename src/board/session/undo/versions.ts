@@ -34,7 +34,7 @@ const frameOf = ({ activeId, boards, templates }: BoardDocument) => ({
   boards: boards.map(({ cards: _cards, ...board }) => board),
 });
 
-/** Undoing from one to the other would change nothing. */
+/** Whether undoing from one to the other would change nothing. */
 export function isSameBoard(one: BoardDocument, other: BoardDocument): boolean {
   const [cards, others] = [placedCards(one), placedCards(other)];
   const stays = ([id, card]: [string, PlacedCard]) => {

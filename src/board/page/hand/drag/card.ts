@@ -53,7 +53,10 @@ function liftCard(from: Point, cardId: string): Drag | undefined {
   const placeholder = create('div', { className: 'kb-placeholder' });
   placeholder.style.height = `${place.height}px`;
 
-  /** Also after a repaint, which may have taken away the column that the placeholder was in. */
+  /**
+   * Shows card and placeholder as lifted, also after a repaint, which may have taken away the column that the
+   * placeholder was in.
+   */
   function settle(): void {
     const element = cardElements().get(cardId);
     element?.classList.add('kb-lifted');

@@ -11,7 +11,7 @@ import { scrollNearEdge } from './scrolling.ts';
 
 const THRESHOLD = 5;
 
-/** With those of its cards that are in view: a column may hold thousands. */
+/** Copies a column with those of its cards that are in view: it may hold thousands. */
 function copyOf(column: HTMLElement): HTMLElement {
   const copy = column.cloneNode(false) as HTMLElement;
   const body = bodyOf(column);
@@ -63,7 +63,7 @@ function liftColumn(fromX: number, colId: string): Drag | undefined {
   };
 }
 
-/** A plain press on a column's head is for its cards, so the order of the columns asks for a key with it. */
+/** Starts to drag a column. A plain press on its head is for its cards, so this one asks for a key with it. */
 export function kbColDragStart(event: PointerEvent, colId: string): void {
   const { KB } = session.live;
   if (event.button !== 0 || !(event.metaKey || event.shiftKey) || kbIsAll(KB)) return;

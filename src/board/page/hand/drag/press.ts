@@ -6,24 +6,24 @@ export interface Point {
 export interface Drag {
   /** Brings the screen up to date with the pointer. True asks for the next frame too, though the pointer may rest. */
   follow(pointer: Point): boolean;
-  /** The last call. `dropped`: the button was let go, and nothing broke the drag off. */
+  /** Ends the drag. `dropped`: the button was let go, and nothing broke the drag off. */
   end(dropped: boolean): void;
 }
 
 interface PressOptions {
-  /** How far the pointer has come since the press. Until this is true, the press may still become a click. */
+  /** Whether the pointer has come far enough for a drag. Until then, the press may still become a click. */
   isDrag(dx: number, dy: number): boolean;
-  /** Undefined when there is nothing left to drag. */
+  /** Starts the drag. Undefined when there is nothing left to drag. */
   start(): Drag | undefined;
   onBreak?(): void;
 }
 
 let refresh: (() => void) | undefined;
 
-/** The board was painted under a drag. */
+/** Brings a drag up to date after the board was painted under it. */
 export const refreshDrag = () => refresh?.();
 
-/** The click of a drag means nothing to anyone. A drag that is broken off has it too, once the button goes up. */
+/** Keeps the click of a drag from everybody. A drag that is broken off has one too, once the button goes up. */
 function swallowClick(): void {
   const listeners = new AbortController();
   const options = { capture: true, signal: listeners.signal };
@@ -88,7 +88,7 @@ export function followPress(press: PointerEvent, { isDrag, start, onBreak }: Pre
     },
     options,
   );
-  // By the wheel, also while the pointer rests.
+  // The wheel scrolls also while the pointer rests.
   addEventListener('scroll', () => drag && schedule(), options);
   addEventListener('pointercancel', () => end(false), options);
   addEventListener('blur', () => end(false), { signal: listeners.signal });

@@ -12,7 +12,7 @@ import { endInlineEdit, openTitle } from './open.ts';
 
 const AGENT_TITLE_MAX = 80;
 
-/** False when there is no such chat any more. */
+/** Gives the card its agent. False when there is no such chat any more. */
 function giveAgent(card: KanbanCard, convId: string): boolean {
   const chat = convOf(convId);
   if (!chat) return false;
@@ -41,10 +41,10 @@ export function startInlineTitle(cardId: string): void {
   if (!home || !title || !card) return;
   const field = titleField(card.title);
   const agent = agentField(card.agentTitle);
-  /** The field for the agent holds the name of one that was chosen. */
+  /** Whether the field for the agent holds the name of one that was chosen. */
   let isAgent = card.agentTitle !== '';
 
-  /** The keyboard goes on from the card. */
+  /** Ends the typing. The keyboard goes on from the card. */
   function end(): void {
     endInlineEdit();
     cardElements().get(cardId)?.focus({ preventScroll: true });

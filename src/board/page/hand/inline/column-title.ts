@@ -9,7 +9,7 @@ import { endInlineEdit, openTitle } from './open.ts';
 
 const headOf = (colId: string) => columnElement(colId)?.querySelector<HTMLElement>('.kb-col-head');
 
-/** Whatever ends it keeps what was typed. */
+/** Has a column's title typed in its place. Whatever ends it keeps what was typed. */
 export function startColRename(colId: string): void {
   if (isRefusedOnGeneral()) return;
   endInlineEdit();

@@ -17,7 +17,7 @@ export function expectKeys(): void {
   forget = outside.clock.after(PAUSE, forgetLostKeys);
 }
 
-/** Until the user pauses, or presses the mouse. */
+/** Whether the key was meant for a title that is gone. That may be so until the user pauses, or presses the mouse. */
 export function isForLostTitle({ key }: KeyboardEvent): boolean {
   if (!forget) return false;
   expectKeys();

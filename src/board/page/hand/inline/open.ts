@@ -13,9 +13,9 @@ interface Title {
   fields: HTMLElement[];
   /** What was typed so far. */
   text(): string;
-  /** Into the document, which is saved next. */
+  /** Puts the text into the document, which is saved next. */
   keep(text: string): void;
-  /** The board that is shown has the card or the column. */
+  /** Whether the board that is shown has the card or the column. */
   isOnBoard(): boolean;
 }
 
@@ -29,8 +29,8 @@ interface Edit {
 let open: Edit | undefined;
 
 /**
- * Before the board is painted or saved, and before the page goes: what was typed so far is in the document, and the user
- * types on. Only a title whose card or column has gone comes to its end.
+ * Puts what was typed so far into the document, and the user types on. It runs before the board is painted or saved,
+ * and before the page goes. Only a title whose card or column has gone comes to its end.
  */
 export function commitInlineEdits(): void {
   if (!open) return;
@@ -49,7 +49,10 @@ export function endInlineEdit(): void {
   renderKanban();
 }
 
-/** Where nothing was typed, another device may have. In the end, what the user sees in the field is what stays. */
+/**
+ * Makes the function that keeps what was typed. Where nothing was, another device may have changed the title. In the
+ * end, what the user sees in the field is what stays.
+ */
 function committing({ text, keep }: Title): Edit['_kbInlineCommit'] {
   let kept = text();
   let isTyped = false;
@@ -65,7 +68,7 @@ function committing({ text, keep }: Title): Edit['_kbInlineCommit'] {
   };
 }
 
-/** It ends by itself when the focus leaves the fields. */
+/** Puts fields in the place of a title. The typing ends by itself when the focus leaves the fields. */
 export function openTitle(shown: Title): void {
   const { home, title, fields, isOnBoard } = shown;
   const listeners = new AbortController();
