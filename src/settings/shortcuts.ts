@@ -39,7 +39,7 @@ const KEY_LABELS = new Map(
 
 const MODIFIER = /^(Meta|Control|Alt|Shift)(Left|Right|Graph)?$/;
 
-/** An action without a readable shortcut keeps its default. */
+/** Reads the stored shortcuts. An action without a readable shortcut keeps its default. */
 export function readShortcuts(stored: string | null): Shortcuts {
   const found = recordOf(parseJson(stored));
   const shortcuts = { ...SC_DEFAULTS };
@@ -55,28 +55,28 @@ export function shortcutOf({ metaKey, ctrlKey, altKey, shiftKey, code }: Omit<Ke
   return { meta: metaKey, ctrl: ctrlKey, alt: altKey, shift: shiftKey, code };
 }
 
-/** False for a modifier alone, and for a key that could not be told again. */
+/** Whether a key can be recorded. False for a modifier alone, and for a key that could not be told again. */
 export const isRecordable = ({ key, code }: Pick<KeyPress, 'key' | 'code'>) =>
   code !== '' && code !== 'Unidentified' && !MODIFIER.test(key) && !MODIFIER.test(code);
 
-/** A key that also types, or works a dialog. */
+/** Whether the key also types, or works a dialog. */
 export const isBareKey = ({ meta, ctrl, alt, code }: Shortcut) => !meta && !ctrl && !alt && !/^F\d/.test(code);
 
-/** Outside macOS, Ctrl stands for Meta. */
+/** The keys as they are pressed. Outside macOS, Ctrl stands for Meta. */
 function asPressedOn(mac: boolean, shortcut: Shortcut): Shortcut {
   return mac ? shortcut : { ...shortcut, meta: false, ctrl: shortcut.meta || shortcut.ctrl };
 }
 
 export const keyLabel = (code: string) => /^(?:Key|Digit)(.)$/.exec(code)?.[1] ?? KEY_LABELS.get(code) ?? code;
 
-/** As "⇧⌘K". */
+/** The shortcut as "⇧⌘K". */
 export function formatSc(shortcut?: Shortcut | null): string {
   if (!shortcut) return '—';
   const { code, meta, ctrl, alt, shift } = shortcut;
   return [ctrl && '⌃', alt && '⌥', shift && '⇧', meta && '⌘', keyLabel(code)].filter(Boolean).join('');
 }
 
-/** As "Cmd+Shift+K". */
+/** The shortcut as "Cmd+Shift+K". */
 export function toAccelerator(shortcut?: Shortcut | null): string {
   if (!shortcut) return '';
   const { code, meta, ctrl, alt, shift } = shortcut;
@@ -93,7 +93,7 @@ export function sameShortcut(one: Shortcut, other: Shortcut, mac: boolean): bool
   return a.code === b.code && (['meta', 'ctrl', 'alt', 'shift'] as const).every((key) => !a[key] === !b[key]);
 }
 
-/** A modifier more than the shortcut names does not match. */
+/** Whether the press is the shortcut. A modifier more than that names does not match. */
 export function matchSc(press: Omit<KeyPress, 'key'>, shortcut: Shortcut | null | undefined, mac: boolean): boolean {
   return shortcut ? sameShortcut(shortcutOf(press), shortcut, mac) : false;
 }

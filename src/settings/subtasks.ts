@@ -27,7 +27,7 @@ export type SubtaskId = (typeof SUBTASK_DEFS)[number]['id'];
 
 const SUBTASK_DEFAULT: Record<SubtaskId, boolean> = { compact: true, nncheck: false, critic: false };
 
-/** Entries of jobs that this version does not know stay as they are. */
+/** Reads what the user chose. Entries of jobs that this version does not know stay as they are. */
 export function readSubtaskConfig(storage: KeyValueStorage): Required<SubtaskConfig> {
   const tasks = recordOf(parseJson(readStored(storage, 'subtaskTasks')));
   for (const { id } of SUBTASK_DEFS) if (typeof tasks[id] !== 'boolean') tasks[id] = SUBTASK_DEFAULT[id];

@@ -28,12 +28,12 @@ export const appearanceOf = (snapshot: unknown) => withDefaults((key) => recordO
 
 export const readAppearance = (storage: KeyValueStorage) => withDefaults((key) => readStored(storage, key));
 
-/** False when the storage refused a value. */
+/** Stores a look. False when the storage refused a value. */
 export function storeAppearance(storage: KeyValueStorage, values: Appearance): boolean {
   return Object.entries(values).every(([key, value]) => writeStored(storage, key, value));
 }
 
-/** Once only: pure blue that is chosen afterwards stays. */
+/** Replaces pure blue as the colour of texts, once only: pure blue that is chosen afterwards stays. */
 export function repairBlueText(storage: KeyValueStorage): void {
   if (readStored(storage, 'fixBlueText1') !== null) return;
   writeStored(storage, 'fixBlueText1', '1');

@@ -3,5 +3,5 @@ import type { Neighbours } from '../../conversations/page/index.ts';
 
 export type Ports = Pick<Neighbours, 'telegram' | 'updates'>;
 
-/** Filled by `start`. */
+/** What the settings are given from outside. Filled by `start`. */
 export const outside = {} as PageContext & Ports;

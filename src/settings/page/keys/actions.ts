@@ -12,11 +12,17 @@ import { isUndoKey, routeUndo, watchEdits } from './undo.ts';
 
 const isChosen = (action: Action) => !sameShortcut(SHORTCUTS[action], SC_DEFAULTS[action], onMac());
 
-/** A shortcut that was recorded is a place on the user's own keyboard, whatever letter a French one has there. */
+/**
+ * Whether the key is a shortcut that the user chose. One that was recorded is a place on the user's own keyboard,
+ * whatever letter a French one has there.
+ */
 const isChosenKey = (action: Action, event: KeyboardEvent) =>
   isChosen(action) && matchSc(event, SHORTCUTS[action], onMac());
 
-/** A standard one is the letter that the user reads, or its place on a keyboard without Latin letters. */
+/**
+ * Whether the key is a standard shortcut: the letter that the user reads, or its place on a keyboard without Latin
+ * letters.
+ */
 function isStandardKey(action: Action, { key, code, metaKey, ctrlKey, altKey, shiftKey }: KeyboardEvent): boolean {
   const letter = /^[!-~]$/.test(key) ? `Key${key.toUpperCase()}` : code;
   const press = { code: letter, metaKey, ctrlKey, altKey, shiftKey };
@@ -40,7 +46,10 @@ function run(action: Action, event: KeyboardEvent): void {
   else close();
 }
 
-/** A close ends the chat's agent, so a bare key never closes in the middle of a name or a draft. */
+/**
+ * Whether the user writes a name or a draft. A close ends the chat's agent, so a bare key never closes in the middle of
+ * that.
+ */
 const isWriting = ({ target, key }: KeyboardEvent) =>
   target instanceof HTMLInputElement ||
   (target instanceof HTMLTextAreaElement && target.value !== '' && key !== 'Escape');
@@ -51,8 +60,8 @@ function keepsItsMeaning(action: Action, event: KeyboardEvent): boolean {
 }
 
 /**
- * A shortcut that the user chose comes before whatever else its key means. That goes for the new panel too: the menu
- * knows keys by their character and not all of them, and would prefer its own earlier items.
+ * Follows a shortcut that the user chose. It comes before whatever else its key means. That goes for the new panel too:
+ * the menu knows keys by their character and not all of them, and would prefer its own earlier items.
  */
 function takeChosenKey(event: KeyboardEvent): void {
   const action = ACTIONS.find((action) => isChosenKey(action, event));
@@ -61,7 +70,9 @@ function takeChosenKey(event: KeyboardEvent): void {
   run(action, event);
 }
 
-/** The standard key of a new panel is the menu's, but for a browser's, which never reaches the menu. */
+/**
+ * Follows the standard shortcuts. That of a new panel is the menu's, but for a browser's, which never reaches the menu.
+ */
 function takeStandardKey(event: KeyboardEvent): void {
   if (isUndoKey(event)) routeUndo(event);
   else if (outside.api.webMode && isStandardKey('newPanel', event) && isShown(chatView())) run('newPanel', event);

@@ -31,13 +31,16 @@ function paintButtons(): void {
   }
 }
 
-/** The chat menu needs nothing: it reads the close shortcut each time it opens. */
+/**
+ * Shows the shortcuts on their buttons and in the menu bar. The chat menu needs nothing: it reads the close shortcut
+ * each time it opens.
+ */
 export function refreshShortcutUI(): void {
   paintButtons();
   outside.api.setNewPanelAccel(toAccelerator(SHORTCUTS.newPanel));
 }
 
-/** For a shortcut that may have been recorded by accident: what the key does now, and the way back. */
+/** Tells what a key does now, and the way back. The shortcut may have been recorded by accident. */
 export function explainShortcut(action: Action, ...more: string[]): void {
   const [now, standard] = [SHORTCUTS, SC_DEFAULTS].map((shortcuts) => shortcutText(shortcuts[action], onMac()));
   const meaning = `«${now}» es el atajo de «${t(BUTTONS[action])}».`;
@@ -52,7 +55,7 @@ function record(action: Action, event: KeyboardEvent): void {
   refreshShortcutUI();
 }
 
-/** The Enter that pressed the button, or the key that was just recorded, may still be held. */
+/** Whether the key that is down may still be the Enter that pressed the button, or the one that was just recorded. */
 let isHeld = false;
 
 function takeKey(event: KeyboardEvent): boolean {

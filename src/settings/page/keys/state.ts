@@ -5,7 +5,7 @@ import { outside } from '../outside.ts';
 
 const STORAGE_KEY = 'shortcuts';
 
-/** Filled at the start. */
+/** The user's shortcuts, filled at the start. */
 export const SHORTCUTS = {} as Shortcuts;
 
 export const shortcutState = {
@@ -17,7 +17,7 @@ export function loadShortcuts(): void {
   Object.assign(SHORTCUTS, readShortcuts(readStored(outside.storage, STORAGE_KEY)));
 }
 
-/** False when page storage refuses. */
+/** Saves the shortcuts. False when page storage refuses. */
 export const saveShortcuts = () => writeStored(outside.storage, STORAGE_KEY, JSON.stringify(SHORTCUTS));
 
 export const closeShortcutText = () => shortcutText(SHORTCUTS.close, onMac());

@@ -16,7 +16,10 @@ export function watchEdits(): void {
   document.addEventListener('beforeinput', spareOtherFields);
 }
 
-/** The browser keeps one history for all fields, and would go on to take back what was typed in another chat. */
+/**
+ * Spares the text of other fields. The browser keeps one history for all fields, and would go on to take back what was
+ * typed in another chat.
+ */
 function spareOtherFields(event: InputEvent): void {
   const { inputType, target } = event;
   if (!inputType.startsWith('history') || target === document.activeElement) return;
@@ -27,18 +30,24 @@ function spareOtherFields(event: InputEvent): void {
 
 export const isUndoKey = (event: KeyboardEvent) => isCommand(event, 'z');
 
-/** An empty field does not count, so that a chat can be reopened right after it was closed. */
+/**
+ * Whether the undo key is for this field. An empty field does not count, so that a chat can be reopened right after it
+ * was closed.
+ */
 function hasOwnUndo(focus: EventTarget | null): boolean {
   if (focus instanceof HTMLTextAreaElement) return focus.value !== '';
   if (focus instanceof HTMLInputElement) return ['text', 'search', 'number'].includes(focus.type) && focus.value !== '';
   return focus instanceof HTMLElement && focus.isContentEditable;
 }
 
-/** What the browser can undo is in the field that was edited last. */
+/** Whether the browser can bring text back here. What it can undo is in the field that was edited last. */
 const canBringTextBack = (redo: boolean) =>
   document.activeElement === lastEdited && document.queryCommandEnabled(redo ? 'redo' : 'undo');
 
-/** A chat that was closed or replaced since the last word was typed comes back before that word goes. */
+/**
+ * Whether a chat comes back first. One that was closed or replaced since the last word was typed does, before that word
+ * goes.
+ */
 const isChatNext = () => chatsHaveKeys() && newestUndo() > undoAtEdit;
 
 function undoInView(redo: boolean): boolean {

@@ -9,7 +9,7 @@ const modelChoice = () => $<HTMLSelectElement>('subtaskModelSel');
 const areAllOn = () => SUBTASK_DEFS.every(({ id }) => isSubtaskOn(id));
 const close = () => closeModal($('subtasksModal'));
 
-/** Claude's models only: the main process runs subtasks on that CLI. */
+/** Offers Claude's models only: the main process runs subtasks on that CLI. */
 function populateSubtaskModelSel(): void {
   const claude = availableHouses(MODEL_CATALOG, modelState.zuvAuth).find(({ id }) => id === 'claude');
   const options = [
@@ -45,7 +45,7 @@ function rowOf({ id, title, description }: (typeof SUBTASK_DEFS)[number]): HTMLE
   return row;
 }
 
-/** The rows are made once, so that the one which is switched keeps the focus. */
+/** Draws the list. The rows are made once, so that the one which is switched keeps the focus. */
 function renderSubtaskList(): void {
   const list = $('subtaskList');
   for (const [place, job] of SUBTASK_DEFS.entries()) {

@@ -50,7 +50,7 @@ function setAppearanceVars(snapshot: Appearance): void {
   showValues();
 }
 
-/** The controls are not written: the one that changed may hold a half-typed text. */
+/** Tries out one value. The controls are not written: the one that changed may hold a half-typed text. */
 export function previewValue(key: Editable, value: string): void {
   values = { ...values, [key]: value || DEF[key] };
   markAppearancePreview();
@@ -68,7 +68,7 @@ export function revertAppearanceDraft(): void {
 
 export const reportRefusal = (text: string) => showToast(text, REFUSAL_MS);
 
-/** Says so when the storage refuses, and puts back what was stored before. */
+/** Stores a look. Says so when the storage refuses, and puts back what was stored before. */
 function store(snapshot: Appearance): boolean {
   const before = readAppearance(outside.storage);
   if (storeAppearance(outside.storage, snapshot)) return true;

@@ -12,10 +12,10 @@ const ARROWS: Record<string, [x: number, y: number]> = {
 };
 
 let offset = { x: 0, y: 0 };
-/** While the header is held: the pointer's place less the offset at the press, and the room measured then. */
+/** The pointer's place less the offset at the press, and the room measured then, while the header is held. */
 let grip: { x: number; y: number; above: number } | undefined;
 
-/** From the centred card up to the backdrop's edge, where the menu bar ends. */
+/** The room from the centred card up to the backdrop's edge, where the menu bar ends. */
 const roomAbove = () => $('setCard').offsetTop;
 
 function moveCard(x: number, y: number, above: number): void {

@@ -3,7 +3,7 @@ import { FONT_LIST, familyOf, fontStack, SYSTEM_DEFAULT } from '../../look/fonts
 import { outside } from '../outside.ts';
 import { currentAppearance, previewValue } from './draft.ts';
 
-/** Built on the first opening. */
+/** The entries of the list, built on the first opening. */
 let entries: HTMLElement[] = [];
 /** The entries that the search leaves, and the highlighted one among them. */
 let uiNavEls: HTMLElement[] = [];
