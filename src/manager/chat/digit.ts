@@ -8,8 +8,8 @@ interface Press {
 }
 
 /**
- * What the user reads on the key comes first. A French keyboard has its digits behind Shift, and "-" in the place of 6.
- * The number pad has digits or arrows.
+ * The digit that is pressed with Ctrl or ⌘. What the user reads on the key comes first. A French keyboard has its
+ * digits behind Shift, and "-" in the place of 6. The number pad has digits or arrows.
  */
 export function digitOf({ key, code, ctrlKey, metaKey, altKey, shiftKey }: Press): number | undefined {
   if (!(ctrlKey || metaKey) || altKey || shiftKey) return undefined;

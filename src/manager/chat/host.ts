@@ -10,10 +10,13 @@ import { openOwnHistory } from '../../conversations/record/own-history.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
 import { paraZuv } from '../../turns/runner/para-zuv.ts';
 
-/** It has other names than an agent's chat, which goes by its conversation id. */
+/** The names of the manager's chat. An agent's chat goes by its conversation id. */
 const KEYS = { turn: '__zuv_manager__', doneLine: 'zuv', repairs: 'zuv', queue: '__zuv__' } satisfies ChatKeys;
 
-/** Other chats keep their queues in page storage too, which holds 16 million characters. */
+/**
+ * How much of the chat stays in page storage, and how much leaves it at once. Other chats keep their queues there too,
+ * and it holds 16 million characters.
+ */
 export const ROOM = { kept: MiB, part: MiB };
 
 const MARKS = {
@@ -30,12 +33,15 @@ export function cardNames(board: Pick<CardBoard, 'cards' | 'isLoaded' | 'kbEnHec
 }
 
 interface ManagerPorts extends OwnChatPorts {
-  /** The chat was written: cards that wait for its done line look again. */
+  /** Hears that the chat was written: cards that wait for its done line look again. */
   kbTrasEscribir?(chatKey: string): void;
   whenIdle?(run: () => void): void;
 }
 
-/** `history` is the live list: it gets the stored messages, and whoever adds one writes there. */
+/**
+ * The chat as page storage keeps it. `history` is the live list: it gets the stored messages, and whoever adds one
+ * writes there.
+ */
 export function storedManagerChat(ports: ManagerPorts, panel: LiveChat, history: ChatMessage[]) {
   const { storage, kbTrasEscribir, whenIdle } = ports;
   const store = {

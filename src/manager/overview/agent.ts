@@ -9,7 +9,7 @@ export interface Agent {
   /** Its record; none when the chat is gone too. */
   chat: ConversationIndexEntry | undefined;
   isWorking: boolean;
-  /** Between two tries of its task: why it rests, and when the next one comes. */
+  /** Why it rests between two tries of its task, and when the next one comes. */
   rest?: { reason: string; next: string };
   /** What the running turn does, and the models that it has reached. */
   status?: string;
@@ -63,12 +63,15 @@ function owedTask([title, ...others]: string[]): Task {
   return others.length > 0 ? { ...task, text: `${task.text} (+${others.length})` } : task;
 }
 
-/** The time comes first: a long reason has no end here. One that fails again and again is an error. */
+/**
+ * What an agent that rests shows. The time comes first: a long reason has no end here. One that fails again and again
+ * is an error.
+ */
 function restTask({ reason, next }: NonNullable<Agent['rest']>, keepsFailing: boolean): Task {
   return cut(keepsFailing ? 'err' : 'wait', '↻', next ? `${next} · ${reason}` : reason, 12);
 }
 
-/** The first that holds. */
+/** What an agent shows that it does: the first of these that holds. */
 function taskOf({ chat, isWorking, status, owed, rest }: Agent, now: number): Task {
   if (isWorking) return cut('busy', undefined, status || WORKING, 6);
   if (chat?.state === 'stopped') return { look: 'err', sign: '⚠', text: STOPPED };
@@ -103,7 +106,7 @@ export function rowOf(agent: Agent, now: number): AgentRow {
   };
 }
 
-/** It left something for the user to confirm, or has something under way. */
+/** Whether it left something for the user to confirm, or has something under way. */
 export function isOrange({ chat, isWorking, owed, line }: Agent): boolean {
   if (isWorking || !chat || hasFailed(chat)) return false;
   return Boolean(chat.runningTask) || owed.length > 0 || Boolean(chat.lastSummary && !line.isGreen);
@@ -114,6 +117,6 @@ export function hasNews({ chat, isWorking, owed, rest }: Agent): boolean {
   return Boolean(chat && (hasState(chat) || chat.lastError || chat.runningTask || chat.lastSummary));
 }
 
-/** It waits for somebody or something, so its workspace does not rest. */
+/** Whether it waits for somebody or something, so its workspace does not rest. */
 export const isPending = ({ chat, isWorking, rest }: Agent): boolean =>
   isWorking || Boolean(rest) || Boolean(chat && (hasState(chat) || chat.pendingContinue || chat.runningTask));

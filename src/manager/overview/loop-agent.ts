@@ -1,7 +1,7 @@
 import { type Agent, rowOf } from './agent.ts';
 import type { SpaceCard } from './overview.ts';
 
-/** No workspace has this id. */
+/** The id of the loop agent's card. No workspace has it. */
 export const LOOP_AGENT = '__zuv_loops__';
 
 const NAME = 'Agente de bucles';

@@ -19,7 +19,7 @@ export interface Overview {
   resting: number;
 }
 
-/** `isQueued`: a message waits for this chat. Asked last, for it reads what is stored. */
+/** Whether a workspace rests. `isQueued`: a message waits for this chat. Asked last, for it reads what is stored. */
 function espacioEnReposo(
   { isActive, agents }: Pick<Space, 'isActive' | 'agents'>,
   now: number,
@@ -38,7 +38,7 @@ const rankOf = ({ agents }: Space) => [
   Number(agents.some(hasNews)),
 ];
 
-/** `spaces` in the user's own order, which decides among equals. */
+/** Sorts the workspaces. `spaces` come in the user's own order, which decides among equals. */
 export function overviewOf(spaces: Space[], now: number, isQueued: (convId: string) => boolean): Overview {
   const ranked = spaces.map((space) => ({ space, rank: rankOf(space) }));
   ranked.sort((one, other) => other.rank.map((value, at) => value - (one.rank[at] ?? 0)).find(Boolean) ?? 0);
@@ -60,7 +60,7 @@ export function restingNote(count: number): string {
     : `${count} espacios de trabajo en reposo — siguen en el desplegable`;
 }
 
-/** Those that are not shown count too. */
+/** How many workspaces and agents there are. Workspaces that are not shown count, too. */
 export function countLine(spaces: number, { cards }: Overview): string {
   const agents = cards.reduce((sum, { rows }) => sum + rows.length, 0);
   return `${spaces} workspaces · ${agents} agents`;

@@ -3,7 +3,7 @@ import { quoted, word } from '../../turns/context/names.ts';
 
 const NOBODY = '\n[LIVE AGENT STATE: right now NO agents are actively working — all are idle/available.]';
 
-/** A chat that is new may not be in the index yet. */
+/** What the manager is told of the agents at work. A chat that is new may not be in the index yet. */
 export function workingAgentsLine(
   working: { chat: Pick<ConversationIndexEntry, 'title'> | undefined; workspace: string }[],
 ): string {

@@ -1,2 +1,2 @@
-/** The next start opens on this view if the user left it there. */
+/** The name of the manager's view. The next start opens on it if the user left it there. */
 export const MANAGER = 'zuv';

@@ -5,7 +5,7 @@ import { digitOf } from '../../chat/digit.ts';
 import { outside } from '../outside.ts';
 import { showZuv } from '../sections/index.ts';
 
-/** False when there is nothing with this number. */
+/** Opens what has this number. False when there is nothing there. */
 function choose(number: number): boolean {
   if (number === 1) {
     showZuv();

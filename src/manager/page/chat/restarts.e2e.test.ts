@@ -8,7 +8,7 @@ test('the manager answers through a reload and after a kill, once each, and keep
   const world = setDesk(createWorld(), { uno: [] });
   const app = await startApp({ world });
   let { page } = app;
-  /** Without the welcome. */
+  /** The messages, without the welcome. */
   const said = async () => (await page.locator('#zuvChatMsgs > .msg > :is(.md, .msg-text)').allInnerTexts()).slice(1);
   const runs = () => world.claude.runs('turn').length;
 

@@ -1,7 +1,7 @@
 import type { ChatPanel } from '../../../conversations/page/index.ts';
 
-/** Filled at the start. Its column comes into the page when the view is first shown. */
+/** The manager's panel, filled at the start. Its column comes into the page when the view is first shown. */
 export const zuvPanel = {} as ChatPanel;
 
-/** The live list, also of what is not drawn: the panel's own stays empty. */
+/** The manager's messages, also those that are not drawn. The panel's own list stays empty. */
 export const zuvHistory: ChatPanel['history'] = [];

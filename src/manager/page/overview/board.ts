@@ -16,7 +16,9 @@ const EACH = 320;
 
 let shown = new Map<string, CardElement>();
 
-/** Brings it up to date. What has not changed is not touched, so a press, a focus and an open menu outlive it. */
+/**
+ * Brings the overview up to date. What has not changed is not touched, so a press, a focus and an open menu outlive it.
+ */
 export function renderZuvBoard(): void {
   const now = outside.clock.now();
   const { spaces, isQueued } = overviewFacts();
@@ -42,7 +44,7 @@ export function renderZuvBoard(): void {
 
 const isSeen = () => viewInFront()?.name === MANAGER && isShown($('zuvOverview'));
 
-/** Soon, if it is seen by then. Whatever comes to the front is painted then. */
+/** Brings it up to date soon, if it is seen by then. Whatever comes to the front is painted then. */
 export const scheduleRenderZuvBoard = paced(outside, EACH, () => isSeen() && renderZuvBoard());
 
 export function startOverview(): void {

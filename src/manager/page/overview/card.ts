@@ -7,7 +7,7 @@ import type { SpaceCard } from '../../overview/overview.ts';
 
 export interface CardElement {
   element: HTMLElement;
-  /** By chat, an empty agent by its place. */
+  /** The agents' rows by chat, an empty agent's by its place. */
   rows: Map<string, HTMLElement>;
 }
 

@@ -13,7 +13,7 @@ import type { LoopAgent } from '../../overview/loop-agent.ts';
 import type { Space } from '../../overview/overview.ts';
 import { outside } from '../outside.ts';
 
-/** By chat; of two panels with the same, the one that works. */
+/** The panels by chat; of two panels with the same, the one that works. */
 function livePanels(): Map<string, ChatPanel> {
   const panels = new Map<string, ChatPanel>();
   for (const panel of allLivePanels()) {
@@ -29,7 +29,7 @@ function newestLine({ id, lastSummary }: ConversationIndexEntry): Agent['line'] 
 
 const NO_LINE = { key: '', isGreen: false };
 
-/** In the user's own order, and whether a message waits for a chat. */
+/** The workspaces in the user's own order, and whether a message waits for a chat. */
 export function overviewFacts(): { spaces: Space[]; isQueued(convId: string): boolean } {
   const chats = new Map(chatState.conversations.map((chat) => [chat.id, chat]));
   const panels = livePanels();

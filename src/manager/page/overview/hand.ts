@@ -6,12 +6,12 @@ import { LOOP_AGENT } from '../../overview/loop-agent.ts';
 import { outside } from '../outside.ts';
 import { moveTabStop, walkLines } from './tab-stop.ts';
 
-/** For so long after its last move the pointer may be about to press, and after a press about to let go. */
+/** How long after its last move the pointer may be about to press, and after a press about to let go. */
 const AIM = 1200;
 
 let aimsUntil = 0;
 
-/** No card may move away from under the pointer meanwhile. */
+/** How long no card may move away from under the pointer. */
 export const msOfAim = () => aimsUntil - outside.clock.monotonic();
 
 const around = ({ target }: Event, selector: string) =>
@@ -54,7 +54,7 @@ function onClick(event: MouseEvent): void {
   else openWorkspace(id);
 }
 
-/** A workspace whose agents work can be neither hidden nor deleted here. */
+/** Opens the menu of a workspace. One whose agents work can be neither hidden nor deleted here. */
 function offerMenu(event: Event, { x, y }: { x: number; y: number }): void {
   const card = around(event, '.zuv-card');
   if (!card?.dataset.id) return;

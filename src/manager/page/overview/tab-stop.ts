@@ -18,7 +18,7 @@ export function moveTabStop(target: EventTarget | null): void {
   setReachable(line, true);
 }
 
-/** After a repaint, which may have taken that line away. */
+/** Finds the tab stop again after a repaint, which may have taken that line away. */
 export function keepTabStop(board: HTMLElement): void {
   if (!stop || !board.contains(stop)) moveTabStop(board.querySelector(LINES));
 }

@@ -1,4 +1,4 @@
-// For the manager, who is asked who works.
+// Tells the manager, who may be asked for it, which agents work.
 import { isAgentWorking } from '../../../board/page/index.ts';
 import { convOf } from '../../../conversations/page/index.ts';
 import { wsAgentIds } from '../../../turns/page/index.ts';

@@ -20,12 +20,12 @@ import { MANAGER } from '../view-name.ts';
 
 interface Section {
   name: ManagerSection;
-  /** Also names its elements: "zuvVault", "zuvVaultBack", "tbVault". */
+  /** Its title, which also names its elements: "zuvVault", "zuvVaultBack", "tbVault". */
   title: string;
-  /** Of its button. */
+  /** The tooltip of its button. */
   hint: string;
   render(): void;
-  /** Stands beside it in the place of the manager's. */
+  /** The chat beside it, in the place of the manager's. */
   chat?: ChatPanel;
 }
 
@@ -40,7 +40,7 @@ const OVERVIEW = 'Overview';
 const BACK = '← Overview';
 const GLOBAL = 'global';
 
-/** For whom the last section was opened: a workspace, by its id, or all of them. */
+/** Whom the last section was opened for: a workspace, by its id, or all of them. */
 let dashScope = GLOBAL;
 
 export const scopeDir = () => workspaceState.WORKSPACES.find(({ id }) => id === dashScope)?.folder ?? null;
@@ -54,7 +54,7 @@ export const sectionOpen = () => [open?.name ?? null, dashScope];
 
 export const chatInView = (): ChatPanel => open?.chat ?? zuvPanel;
 
-/** A chat comes into the page when it is first shown. */
+/** Shows the chat of what is open. It comes into the page when it is first shown. */
 function showChat(): void {
   const chat = chatInView();
   if (!chat.el.isConnected) $('zuvView').append(chat.el);
@@ -62,14 +62,14 @@ function showChat(): void {
   scrollToBottom(chat);
 }
 
-/** In the top bar, of what the user has in front. */
+/** Marks in the top bar what the user has in front. */
 export function markPlace(): void {
   const isInFront = viewInFront()?.name === MANAGER;
   brand()?.classList.toggle('zuv-on', isInFront && !open);
   for (const section of SECTIONS) $(`tb${section.title}`).ariaPressed = String(isInFront && section === open);
 }
 
-/** A section, or without one the overview. */
+/** Shows a section, or without one the overview. */
 function showSub(section?: Section): void {
   open = section;
   setShown($('zuvOverview'), !section);
@@ -95,7 +95,7 @@ export function showZuv(): void {
   showOverview();
 }
 
-/** Without a workspace, for the one that is open; from the manager's view, for all. */
+/** Opens a section. Without a workspace it is for the one that is open; from the manager's view, for all. */
 export function openSection(name: ManagerSection, scope = scopeInView()): void {
   dashScope = scope;
   showView(MANAGER);
