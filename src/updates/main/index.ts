@@ -19,11 +19,16 @@ export type { UpdatePorts } from './parts.ts';
 export { mayLeaveAtOnce } from './places.ts';
 
 export interface Updates {
-  /** True when another copy takes over: this process must end at once. */
+  /**
+   * Gives an earlier installation the name of today. True when another copy takes over: this process must end at once.
+   */
   migrateLegacyBundleName(): Promise<boolean>;
-  /** True when an update that an earlier run has staged is being installed: this process is about to end. */
+  /**
+   * Finishes a staged update, or arranges the checks. True when an update that an earlier run has staged is being
+   * installed: this process is about to end.
+   */
   setupAutoUpdate(): Promise<boolean>;
-  /** The last step of a quit. */
+  /** Installs what is staged, as the last step of a quit. */
   installAtQuit(): Promise<void>;
 }
 

@@ -5,19 +5,19 @@ import type { Output } from '../../base/main/output.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 
 export const BUNDLE_NAME = 'Telvano.app';
-/** Of earlier installations. */
+/** The name of earlier installations. */
 export const LEGACY_BUNDLE_NAME = 'ZUV.app';
 
 export interface UpdatePorts {
   processes: Pick<Processes, 'spawnUntracked' | 'killAllRuns' | 'liveProcs'>;
   pressure: Pick<MemoryPressure, 'presionMemoria'>;
-  /** The page does not respond, or has lost its process. */
+  /** Whether the page does not respond, or has lost its process. */
   isPageHung(): boolean;
   /** False while the board's folder still lacks something that the page has saved. */
   _kbDirAlDia(): Promise<boolean>;
   /** Waits for every store's last writes. False when something could not be kept. */
   keepWork(): Promise<boolean>;
-  /** The turns that end now are cut by the application, not by the user. */
+  /** Notes that the turns that end now are cut by the application, not by the user. */
   noteLeaving(): void;
 }
 
@@ -29,7 +29,7 @@ export interface PendingUpdate {
   version: string;
 }
 
-/** One for each main process, gone with it. */
+/** What this process knows of its update. It ends with the process. */
 export interface UpdateState {
   _pendingUpdate: PendingUpdate | null;
   /** A check is under way. */
@@ -53,18 +53,18 @@ export interface UpdateBase {
 export interface Bundles {
   /** The installed bundle of this process; empty when it does not run from one of ours. */
   appBundlePath(): string;
-  /** The folder that holds the bundle takes new entries from this process. */
+  /** Whether the folder that holds the bundle takes new entries from this process. */
   bundleWritable(cur: string): boolean;
   /** Its `CFBundleShortVersionString`; empty when it cannot be read. */
   versionOf(bundle: string): Promise<string>;
-  /** Our own signed bundle, whole, and of exactly this version. Never rejects. */
+  /** Whether this is our own signed bundle, whole, and of exactly this version. Never rejects. */
   validateBundle(appPath: string, expectVersion: string): Promise<boolean>;
 }
 
 export interface FailRecord {
   version: string;
   n: number;
-  /** The first of them. */
+  /** When the first of them came. */
   since: number;
   /** The last of them came from a full disk. */
   lacksRoom: boolean;
@@ -72,7 +72,7 @@ export interface FailRecord {
 
 /** Which installations have failed. None of these ever throws. */
 export interface Failures {
-  /** Of the pending update, unless told. */
+  /** Counts a failure: of the pending update, unless another version is named. */
   noteApplyFailure(version?: string, reason?: { lacksRoom: boolean }): void;
   /** False when it could not be noted that an installation begins. */
   noteApplyAttempt(version: string): boolean;

@@ -17,10 +17,10 @@ const HELD = [
   'click',
   'contextmenu',
 ];
-/** A restart that was meant ends the process within seconds. */
+/** When the lock ends by itself. A restart that was meant ends the process within seconds. */
 const HEALS_AFTER = 20_000;
 
-/** There while the input is held. */
+/** Lets the input go. There while it is held. */
 let release: (() => void) | undefined;
 
 function refuse(event: Event): void {

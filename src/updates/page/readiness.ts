@@ -10,7 +10,7 @@ import { texts } from './texts.ts';
 
 const WITHOUT_TEXT = ['checkbox', 'radio', 'button', 'submit', 'reset', 'range', 'color', 'file', 'hidden', 'image'];
 const FIELDS = 'textarea, input, [contenteditable="true"]';
-/** What such a field shows is saved already. */
+/** The class of fields whose text is saved already. */
 const SHOWS_SAVED = 'shows-saved';
 
 function holdsText(field: Element): boolean {
@@ -54,7 +54,7 @@ function isLayoutSafe(): boolean {
   return ok === true || sinCambios === true;
 }
 
-/** Nobody works, and nothing is half written. Any doubt counts as no. */
+/** Whether nobody works, and nothing is half written. Any doubt counts as no. */
 export const isAtRest = () => attempt(() => !isTyping() && !isBusy() && !holdsDraft()) === true;
 
 function save(): boolean {
@@ -62,5 +62,5 @@ function save(): boolean {
   return isBoardSafe() && isLayoutSafe();
 }
 
-/** The disk has the board and the layout. Any doubt counts as no. */
+/** Saves the board and the layout, and answers whether the disk has them. Any doubt counts as no. */
 export const isSaved = () => attempt(save) === true;

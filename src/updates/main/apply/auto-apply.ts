@@ -11,10 +11,10 @@ const HANDSHAKE_GIVEUP = 5;
 /** The same for a page that has answered before, and hangs. */
 const HANDSHAKE_HARD_GIVEUP = 60;
 
-/** A turn between two attempts has no process, but its request lives. */
+/** Whether an agent works. A turn between two attempts has no process, but its request lives. */
 const isAtWork = ({ ports }: UpdateBase) => liveReqs().length > 0 || ports.processes.liveProcs.size > 0;
 
-/** The swap script waits for this. */
+/** Ends this process, for which the swap script waits. */
 export function leave({ context, ports }: Pick<UpdateBase, 'context' | 'ports'>): void {
   if (context.modes.ZUV_LOCAL) ports.noteLeaving();
   ports.processes.killAllRuns();
@@ -52,7 +52,7 @@ export function createAutoApply(
     tryIn(ms);
   }
 
-  /** Undefined when no answer came in time. */
+  /** Asks the page whether a restart is safe. Undefined when no answer came in time. */
   function askPage(): Promise<boolean | undefined> {
     let stopListening = () => {};
     const answered = new Promise<boolean>((resolve) => {
@@ -62,7 +62,7 @@ export function createAutoApply(
     return within(clock, waits.handshake, answered, undefined).finally(stopListening);
   }
 
-  /** Whether its silence may be taken for a yes. */
+  /** Whether the page's silence may be taken for a yes. */
   function hasNoSay(): boolean {
     if (_silentHandshakes >= HANDSHAKE_GIVEUP && !_rendererEverReplied) return true;
     if (_silentHandshakes >= HANDSHAKE_HARD_GIVEUP && ports.isPageHung()) return true;
@@ -81,7 +81,10 @@ export function createAutoApply(
     return isSafe && within(clock, waits.lastSaves, ports._kbDirAlDia(), false);
   }
 
-  /** The page was asked at the time `asked`. Its lock heals by itself, so whatever takes longer than that ends here. */
+  /**
+   * Installs the update after the page's yes. The page was asked at the time `asked`. Its lock heals by itself, so
+   * whatever takes longer than that ends here.
+   */
   async function doAutoApply(update: PendingUpdate, asked: number): Promise<void> {
     // Staging takes a while, too: nothing that is saved or begun in that time may be lost.
     async function mayLeave(): Promise<boolean> {

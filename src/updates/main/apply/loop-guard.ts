@@ -16,7 +16,10 @@ export interface LoopGuard {
   autoApplyLoopSafe(version: string): boolean;
   /** Stages the pending update, unless the try cannot be noted. True once the swap script waits for this process. */
   stageOnce(version: string, mayLeave: () => Promise<boolean>): Promise<boolean>;
-  /** After a failure that closed nothing. Once the failures have been told, the next try waits all the same. */
+  /**
+   * Lets the version be tried again after a failure that closed nothing. Once the failures have been told, the next try
+   * waits all the same.
+   */
   release(version: string): void;
 }
 

@@ -12,7 +12,7 @@ import { stageFolder } from '../places.ts';
 export const MARKER_MAX = 64 * KiB;
 
 export interface Staged {
-  /** Empty when there is none. */
+  /** The version that lies staged. Empty when there is none. */
   stagedBundleVersion(): Promise<string>;
   stagedFirstSeen(version: string): number;
   stagedBundleUsable(version: string): Promise<boolean>;
@@ -29,7 +29,7 @@ export function createStaged({ context }: Pick<UpdateBase, 'context'>, bundles: 
     return status?.isDirectory() ? status : undefined;
   };
 
-  /** Of the two names that it may have, the one that came last. */
+  /** The staged bundle: of the two names that it may have, the one that came last. */
   function stagedBundlePath(): string {
     const found = [BUNDLE_NAME, LEGACY_BUNDLE_NAME].flatMap((name) => {
       const bundle = join(stageFolder(profile), name);

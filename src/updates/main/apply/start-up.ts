@@ -36,16 +36,19 @@ export function createStartUp(base: UpdateBase, parts: StartUpParts) {
   const isNewer = (version: string) => semverGt(version, running);
   const removeNote = () => attempt(() => fs.rmSync(note, { force: true }));
 
-  /** A copy that runs now, or an older one, would only take room. */
+  /** Clears the stage folder. A copy that runs now, or an older one, would only take room. */
   const clearLanded = () => attemptAsync(() => removeTreeAsync(fs, stageFolder(profile)));
 
-  /** No installation was tried, so only a bundle that has waited for a whole day is worth a word. */
+  /**
+   * Tells of a bundle that waits. No installation was tried, so only one that has waited for a whole day is worth a
+   * word.
+   */
   async function tellWaiting(version: string): Promise<void> {
     if (!staged.stagedIsStale(waits.stale, version) || !(await staged.stagedBundleUsable(version))) return;
     notice.warnUpdateStuck({ version, n: 0, since: staged.stagedFirstSeen(version), lacksRoom: false });
   }
 
-  /** True when the swap script waits for the end of this process. */
+  /** Finishes what an earlier run has staged. True when the swap script waits for the end of this process. */
   async function rematarActualizacionPendiente(): Promise<boolean> {
     const noted = recordOf(readJsonBounded(fs, note, MARKER_MAX));
     const [version, newApp] = [textOf(noted.version), textOf(noted.newApp)];

@@ -21,7 +21,7 @@ const BROKEN = [
   'is missing or invalid',
 ];
 
-/** The seal holds, and only its certificate is unknown to this computer: ours is in no list of trusted ones. */
+/** Whether the seal holds, and only its certificate is unknown to this computer: ours is in no list of trusted ones. */
 function isOnlyUntrusted(diagnosis: string): boolean {
   const told = diagnosis.toLowerCase();
   const isUntrusted = told.includes('not trusted') || told.includes('cssmerr_tp_not_trusted');

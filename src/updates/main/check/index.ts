@@ -48,7 +48,7 @@ export function createCheck(
       return true;
     }) === true;
 
-  /** It waits for the end of this process for two minutes only. */
+  /** Gives up a swap script that has ended in vain. It waits for the end of this process for two minutes only. */
   function releaseDeadSwap(): void {
     if (!state._swapStaged || clock.now() - state._swapStagedAt <= waits.deadSwap || helperAlive()) return;
     Object.assign(state, { _swapStaged: false, _swapStagedAt: 0 });
@@ -68,7 +68,7 @@ export function createCheck(
     return undefined;
   }
 
-  /** Answers the new bundle, proved. */
+  /** Fetches the new bundle, and answers it once it is proved. */
   async function bring({ version, url, sha512 }: UpdateManifest): Promise<string | undefined> {
     const onFullDisk = () => noteApplyFailure(version, { lacksRoom: true });
     if (!(await updDownloadVerify(services, url, archive, sha512, onFullDisk))) return undefined;

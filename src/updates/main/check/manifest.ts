@@ -7,7 +7,7 @@ import type { UpdateSource } from '../../../base/main/services.ts';
 export interface UpdateManifest {
   version: string;
   url: string;
-  /** Of the archive, in base64. */
+  /** The digest of the archive, in base64. */
   sha512: string;
   sig: string;
 }
@@ -16,7 +16,10 @@ const PORT = 8080;
 
 export const ZUV_UPDATE_URL = ({ host }: UpdateSource) => `http://${host}:${PORT}/zuv-update-v2.json`;
 
-/** An archive on the publisher's own host, and nothing that could end a word or a quotation. */
+/**
+ * Whether the address is that of an archive on the publisher's own host, and holds nothing that could end a word or a
+ * quotation.
+ */
 function isArchiveAddress({ host }: UpdateSource, url: string): boolean {
   const origin = [`http://${host}:${PORT}/`, `https://${host}:${PORT}/`].find((start) => url.startsWith(start));
   return origin !== undefined && /^[^\s"']+\.zip$/.test(url.slice(origin.length));

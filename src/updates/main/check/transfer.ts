@@ -18,7 +18,7 @@ const ROOM_FOR_EACH_BYTE = 3;
 const ZUV_UA = ({ version }: Services) => `Telvano/${version} (macOS)`;
 
 interface Limits {
-  /** Without a single byte. */
+  /** How long an answer may go on without a single byte. */
   silence: number;
   whole: number;
 }
@@ -68,7 +68,10 @@ async function hasRoomFor({ fs }: Services, folder: string, archive: number): Pr
   return bavail * bsize >= archive * ROOM_FOR_EACH_BYTE;
 }
 
-/** True when all of it has arrived in `toFile` and has this digest. A part that did arrive stays there. */
+/**
+ * Fetches an archive. True when all of it has arrived in `toFile` and has this digest. A part that did arrive stays
+ * there.
+ */
 export async function updDownloadVerify(
   services: Services,
   url: string,

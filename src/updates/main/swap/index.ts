@@ -23,7 +23,7 @@ export function createSwap({ context, ports, state, runTool }: UpdateBase, bundl
   /** The update that was looked at last is good, but does not fit on the disk. */
   let lacksRoom = false;
 
-  /** True also when it cannot be told: a copy that finds no room is undone. */
+  /** Whether the update fits on the disk. True also when it cannot be told: a copy that finds no room is undone. */
   async function hasRoom({ newApp, cur }: PendingUpdate): Promise<boolean> {
     const size = await runTool('/usr/bin/du', ['-sk', newApp], waits.reading);
     const disk = await attemptAsync(() => fs.promises.statfs(dirname(cur)));
@@ -68,7 +68,7 @@ export function createSwap({ context, ports, state, runTool }: UpdateBase, bundl
     return file;
   }
 
-  /** Counts one failure unless it starts. */
+  /** Starts the swap script. Counts one failure when it does not start. */
   function start(update: PendingUpdate): boolean {
     const script = attempt(() => writeScript(update));
     const isNoted = script !== undefined && failures.noteApplyAttempt(update.version);

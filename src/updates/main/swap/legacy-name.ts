@@ -13,7 +13,7 @@ const LSREGISTER =
   '/System/Library/Frameworks/CoreServices.framework/Frameworks/LaunchServices.framework/Support/lsregister';
 const LSREGISTER_MS = 20_000;
 
-/** The program itself, given as the third word, when macOS does not open the bundle. */
+/** Opens a bundle, or the program itself, given as the third word, when macOS does not open the bundle. */
 const OPEN = '/usr/bin/open -n "$1" || { [ -n "$2" ] && exec "$2"; }';
 
 type HandOver = (bundle: string) => boolean | Promise<boolean>;
@@ -68,7 +68,10 @@ export function createLegacyName(
     return name ? join(bundle, 'Contents/MacOS', name) : '';
   }
 
-  /** It opens once this process has ended: before that it would be told that the application runs already. */
+  /**
+   * Hands over to a bundle. It opens once this process has ended: before that it would be told that the application
+   * runs already.
+   */
   async function handOver(bundle: string): Promise<boolean> {
     await runTool(LSREGISTER, ['-f', bundle], LSREGISTER_MS);
     shell.lifecycle.relaunch(['/bin/sh', '-c', OPEN, 'sh', bundle, await programOf(bundle)]);

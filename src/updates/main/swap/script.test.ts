@@ -18,7 +18,7 @@ const JOURNAL = '.ZUV.self-update-journal';
 
 const SEED = 1;
 const ROUNDS = 8;
-/** On a busy machine. */
+/** How long a run may take on a busy machine. */
 const PATIENCE = 120_000;
 
 /** No process has this number. */

@@ -5,7 +5,7 @@ import { shellWord } from '../../../base/paths.ts';
 import { MiB } from '../../../base/sizes.ts';
 import { BUNDLE_NAME, LEGACY_BUNDLE_NAME } from '../parts.ts';
 
-/** Both the script that replaces the application and the updater that works without it. */
+/** The script that is shipped: both the one that replaces the application and the updater that works without it. */
 const shippedScript = ({ folders }: Pick<Services, 'folders'>) =>
   join(dirname(folders.application), 'updater', 'zuv-updater.sh');
 

@@ -53,7 +53,7 @@ export function updaterPlistBody(label: string, { script, log }: Pick<UpdaterPat
 `;
 }
 
-/** True when the file was not the same already. */
+/** Writes a file. True when it was not the same already. */
 function replace(fs: FileSystem, file: string, text: string, mode: number): boolean {
   const installed = readFileBounded(fs, file, MiB);
   if (installed.ok && installed.text === text) return false;
@@ -66,7 +66,9 @@ export function createUpdaterAgent({ context, runTool }: UpdateBase): { ensureUp
   const { fs, updates } = services;
   const paths = updaterPaths(services, profile);
 
-  /** A copy that was opened from a disk image says nothing about the installed one. */
+  /**
+   * Tells the script which application is installed. A copy that was opened from a disk image says nothing about that.
+   */
   function leaveApplication(): void {
     const cur = runningBundle(services);
     if (!isKnownBundle(cur)) return;

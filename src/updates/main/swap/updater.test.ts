@@ -43,7 +43,7 @@ async function openUpdater(name?: string) {
       files.set('/zuv-update-v2.json', { body: JSON.stringify(change(signed)) });
       files.set('/telvano.zip', { body: archive });
     },
-    /** As every Mac does that has not been told of the publisher's certificate. */
+    /** Has the Mac distrust the publisher's certificate, as each does that was not told of it. */
     distrust() {
       const trusting = readFileSync(tools.redirect('/usr/bin/codesign'), 'utf8');
       tools.replace(
@@ -51,7 +51,7 @@ async function openUpdater(name?: string) {
         `[ "$1" != --verify ] || { echo 'certificate is Not Trusted' >&2; exit 1; }\n${trusting}`,
       );
     },
-    /** In the script that the application ships. */
+    /** Changes the script that the application ships. */
     edit(from: string, to: string) {
       const shipped = join(world.folder, 'updater/zuv-updater.sh');
       writeFileSync(shipped, readFileSync(shipped, 'utf8').replace(from, to));
