@@ -14,14 +14,17 @@ const NOT_STORED = 'Mensaje de Telegram recibido, pero no se pudo guardar en el 
 
 const ID_RANDOM_LENGTH = 6;
 
-/** It was stored before the page, or the application, had confirmed it. */
+/**
+ * Whether the chat has the message already. It may have been stored before the page, or the application, had confirmed
+ * it.
+ */
 const holds = (host: ChatHost, updateId: number) =>
   [...host.history(), ...host.panel.queue.map(({ msg }) => msg)].some(
     (message) => Number(message._tgUpdateId) === updateId,
   );
 
 export function createArrivals({ api, clock, manager, queue, toast }: PhonePorts) {
-  /** In the order in which they came. */
+  /** Messages that the chat has not taken yet, in the order in which they came. */
   let _tgWait: TelegramIncoming[] = [];
   let _tgCurrentGen = 0;
   let isDraining = false;
@@ -34,7 +37,7 @@ export function createArrivals({ api, clock, manager, queue, toast }: PhonePorts
     void attemptAsync(() => api.tgSend(chatId, text, 0, outId));
   }
 
-  /** False when the chat could not take it. */
+  /** Gives a message to the chat. False when that could not take it. */
   async function store(message: TelegramIncoming): Promise<boolean> {
     const { chatId, text, updateId, gen } = message;
     const host = manager();
@@ -68,7 +71,7 @@ export function createArrivals({ api, clock, manager, queue, toast }: PhonePorts
     if (_tgWait.length > 0) tryAgain();
   }
 
-  /** What an earlier generation left comes again, with the new one. */
+  /** Forgets what an earlier generation left. It comes again with the new one. */
   function follow(gen: number): void {
     if (gen === _tgCurrentGen) return;
     _tgCurrentGen = gen;

@@ -1,7 +1,7 @@
 import type { Answer, Refusal } from '../base/answer.ts';
 import type {} from '../bridge/channels.ts';
 
-/** Comes with a refusal too. */
+/** How the bridge stands. Comes with a refusal too. */
 export interface TelegramState {
   /** The bridge is on, and this installation answers the phone. */
   enabled: boolean;

@@ -11,27 +11,27 @@ import { isVisible } from '../outcome/tasks/kinds.ts';
 const STANDS = `⏸ ${APP_NAME} está parado y tu mensaje espera. Escribe algo para que siga.`;
 const GOES_ON = 'tu mensaje espera, y sigo con él en cuanto se pueda.';
 
-/** As many as the ids of older versions had. */
+/** How long an id is: as many characters as the ids of older versions had. */
 const ID_DIGITS = 32;
 
 export interface DueReply {
-  /** The same again after a kill, so that what is sent twice arrives once. */
+  /** The reply's id, the same again after a kill, so that what is sent twice arrives once. */
   id: string;
   chat: string;
   text: string;
-  /** The messages that it is for, once it is certain to arrive. */
+  /** Notes that its messages are answered, once it is certain to arrive. */
   markTold(): void;
 }
 
-/** Of the whole chat. */
+/** How the whole chat stands. */
 interface ChatRest {
-  /** Nothing works in it. Otherwise its end may still change. */
+  /** Whether nothing works in it. Otherwise its end may still change. */
   isAtRest: boolean;
   /** Why an unanswered task does not go on by itself, for a chat that says so on its screen alone. */
   ending?: string;
 }
 
-/** Messages of phones, and what was said until the next order that followed an answer. */
+/** Messages of phones, and what was said until the next request that followed an answer. */
 interface Stretch {
   asked: ChatMessage[];
   said: ChatMessage[];
@@ -43,7 +43,7 @@ const isWord = (message: ChatMessage) =>
 
 const isAnswer = (message: ChatMessage) => !_esAviso(message);
 
-/** Also while the task goes on. */
+/** Whether a phone hears it while the task still goes on. */
 const isToldAtOnce = (message: ChatMessage) => _esAviso(message) || Boolean(message.waitingForUser);
 
 function* stretchesOf(history: readonly ChatMessage[]): Generator<Stretch> {
@@ -60,25 +60,28 @@ function* stretchesOf(history: readonly ChatMessage[]): Generator<Stretch> {
   yield { ...stretch, isLast: true };
 }
 
-/** Without the marks by which the page knows what to draw. */
+/** The text without the marks by which the page knows what to draw. */
 function drawnText(message: ChatMessage): string {
   const text = dispText(message);
   const notice = readUsageNote(text);
   return notice ? `⏳ ${notice.body}` : textoPintable(text);
 }
 
-/** A notice comes again for as long as its reason lasts. */
+/** Whether a notice was said before. It comes again for as long as its reason lasts. */
 const isRepeated = (word: ChatMessage, at: number, said: readonly ChatMessage[]) =>
   _esAviso(word) && said.findIndex((other) => drawnText(other) === drawnText(word)) < at;
 
-/** Neither is the end: the rest of the task may go on behind a question, and its chat from an error. */
+/**
+ * Whether a message has its answer. A question and an error are none: the rest of the task may go on behind the one,
+ * and its chat from the other.
+ */
 const isAnswered = ({ _tgTold }: ChatMessage, said: readonly ChatMessage[]) =>
   said.some((word) => word.ts === _tgTold && isAnswer(word) && !word.waitingForUser && !word._retried);
 
 const idOf = ({ _tgUpdateId }: ChatMessage, word: string | number | undefined) =>
   `o${sha256OfText(`${_tgUpdateId} ${word}`).slice(0, ID_DIGITS)}`;
 
-/** `messages`: of one phone. */
+/** What one phone is to be told. `messages`: its own. */
 function replyTo(messages: ChatMessage[], news: readonly ChatMessage[], ending: string | undefined): DueReply[] {
   const text = news.map(drawnText).join('\n\n') || ending;
   const [first] = messages;
@@ -91,8 +94,8 @@ function replyTo(messages: ChatMessage[], news: readonly ChatMessage[], ending: 
 }
 
 /**
- * In the order in which it was said. A message is answered by all that its task has said when it ends, be that an error.
- * Notices and questions are told while it goes on.
+ * What the phones are still to be told, in the order in which it was said. A message is answered by all that its task
+ * has said when it ends, be that an error. Notices and questions are told while it goes on.
  */
 export function dueReplies(history: readonly ChatMessage[], { isAtRest, ending }: ChatRest): DueReply[] {
   const isOpen = lastIsUnanswered(history);
@@ -111,8 +114,8 @@ export function dueReplies(history: readonly ChatMessage[], { isAtRest, ending }
 }
 
 /**
- * Once for each phone that has heard nothing yet of its messages, in a chat that rests. `reason`: why, when it goes on by
- * itself.
+ * Tells each phone once that its messages wait in a chat that rests, if it has heard nothing of them yet. `reason`:
+ * why, when the chat goes on by itself.
  */
 export function restReplies(messages: readonly ChatMessage[], reason: string | undefined): DueReply[] {
   const untold = messages.filter(({ _tgTold }) => _tgTold === 0);

@@ -13,7 +13,10 @@ function isEntry(value: unknown): boolean {
   return Number.isSafeInteger(sent) && Number(sent) >= 0 && Number(sent) <= tgOutChunkCount(text);
 }
 
-/** What only one side has is new there, unless it stood in `base`: then the other side has settled it. */
+/**
+ * Merges two outboxes. What only one side has is new there, unless it stood in `base`: then the other side has settled
+ * it.
+ */
 export function mergeOutboxes(base: OutboxEntry[], ours: OutboxEntry[], theirs: OutboxEntry[]): OutboxEntry[] {
   const idsOf = (entries: OutboxEntry[]) => new Set(entries.map(({ id }) => id));
   const [known, there] = [idsOf(base), idsOf(theirs)];

@@ -22,7 +22,7 @@ interface World {
   outbox: OutboxEntry[];
   /** What the relay still lists. */
   unconfirmed: Omit<TelegramIncoming, 'gen'>[];
-  /** By chat, out id and number of the piece: one that is sent twice arrives once. */
+  /** What the phones have got, by chat, out id and number of the piece: one that is sent twice arrives once. */
   arrived: Map<string, string>;
   pages: number;
   updates: number;
@@ -44,7 +44,7 @@ const pieceOf = (key: string) => JSON.parse(key) as [chat: string, outId: string
 const shown = ({ arrived }: World, chat = CHAT) =>
   [...arrived].flatMap(([key, text]) => (pieceOf(key)[0] === chat ? text : []));
 
-/** Without the signs of life. */
+/** What a phone shows, without the signs of life. */
 const answers = (world: World, chat = CHAT) =>
   shown(world, chat).filter((text) => text !== WORKING && text !== RECEIVED);
 
@@ -112,7 +112,7 @@ async function openPage(world: World, effects = Number.POSITIVE_INFINITY) {
   for (const part of [runner.failures, runner.limits, runner.watches]) part.start();
   phones.start();
 
-  /** As after each poll: whatever is not confirmed comes. */
+  /** Brings whatever is not confirmed, as each poll does. */
   async function poll(): Promise<void> {
     for (const update of [...world.unconfirmed]) heard.incoming?.({ ...update, gen });
     await clock.advance(0);
@@ -130,7 +130,7 @@ async function openPage(world: World, effects = Number.POSITIVE_INFINITY) {
     ...{ chat, asked, history, toasts, state, phones, pass },
     /** The relay answers again, or the bridge was switched on. */
     change: () => heard.changed?.(),
-    /** At the computer. */
+    /** Writes at the computer. */
     write: opened.say,
     async say(text: string, chatId = CHAT) {
       world.unconfirmed.push({ updateId: ++world.updates, chatId, text });

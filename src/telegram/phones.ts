@@ -23,10 +23,13 @@ export function createPhones(ports: PhonePorts) {
   const { api, clock, manager } = ports;
   const arrivals = createArrivals(ports);
   const { add, send, countUncertain, discardUncertain } = createSending(ports);
-  /** Of the manager, when it rested at the last look. */
+  /** The number of the manager's last turn, when it rested at the last look. */
   let turnsAtRest: number | undefined;
 
-  /** First into the outbox, then marked: a kill in between adds the same entry again. True when there was anything. */
+  /**
+   * Puts replies into the outbox, then marks them as told: a kill in between adds the same entries again. True when
+   * there was anything.
+   */
   function tell(due: DueReply[]): boolean {
     if (due.length === 0 || !add(due.map(({ id, chat, text }) => ({ id, chat, text })))) return false;
     for (const { markTold } of due) markTold();
@@ -38,7 +41,10 @@ export function createPhones(ports: PhonePorts) {
     if (tell(dueReplies(host.history(), { isAtRest: isIdle(host), ending: endingOf(host) }))) void host.save();
   }
 
-  /** Between two turns a chat rests too, but only for a moment. */
+  /**
+   * Tells the phones that their messages wait while the chat rests. Between two turns it does so, too, but only for a
+   * moment.
+   */
   function tellRest(host: ChatHost): void {
     const { panel } = host;
     const before = turnsAtRest;
@@ -66,7 +72,7 @@ export function createPhones(ports: PhonePorts) {
     countUncertain,
     discardUncertain,
 
-    /** The manager's chat is as the last page left it, so a message that comes again is known. */
+    /** Hears that the manager's chat is as the last page left it, so a message that comes again is known. */
     tgReady(): void {
       api.tgReady();
       const host = manager();

@@ -25,6 +25,6 @@ export interface PhonePorts {
   manager(): ChatHost | undefined;
   queue(): Pick<Parts['queue'], 'sendMessage'>;
   toast(text: string, ms?: number): void;
-  /** There are more or fewer sends of which nobody knows whether they arrived. */
+  /** Shows how many sends there are of which nobody knows whether they arrived. */
   showUncertain(): void;
 }

@@ -19,13 +19,15 @@ const SETTLED = 'already_delivered';
 const NO_ANSWER = 'http_0';
 
 export function createSending({ api, clock, toast, showUncertain }: PhonePorts) {
-  /** Also while no file takes their names. */
+  /** The replies that may have arrived, also while no file takes their names. */
   const _tgSessionQuarantine = new Set<string>();
   /** The replies that the relay did not take at the last try. */
   const failing = new Set<string>();
   let isSending = false;
   let isDiscarding = false;
-  /** Every pass meets the same trouble, which is told once for as long as it lasts. */
+  /**
+   * The troubles that the user was told of. Every pass meets them anew, and each is told once for as long as it lasts.
+   */
   const standing = new Set<string>();
 
   function tell(trouble: string, isThere: boolean): void {
@@ -56,7 +58,7 @@ export function createSending({ api, clock, toast, showUncertain }: PhonePorts) 
   const note = (id: string, changes: Partial<OutboxEntry>) =>
     change((outbox) => outbox.map((entry) => (entry.id === id ? { ...entry, ...changes } : entry)));
 
-  /** It is not sent again by itself, whatever of this can be stored. */
+  /** Sets a reply aside that may have arrived. It is not sent again by itself, whatever of this can be stored. */
   function setAside({ id }: OutboxEntry, sent: number): void {
     const at = clock.now();
     _tgSessionQuarantine.add(id);
@@ -67,8 +69,8 @@ export function createSending({ api, clock, toast, showUncertain }: PhonePorts) 
   }
 
   /**
-   * True when the next one may follow. The others wait behind one that failed, or they would overtake it, but only until
-   * it fails again by itself: the relay may never take it.
+   * Sends a reply. True when the next one may follow. The others wait behind one that failed, or they would overtake
+   * it, but only until it fails again by itself: the relay may never take it.
    */
   async function sendOne(entry: OutboxEntry): Promise<boolean> {
     const { id, chat, text, sent } = entry;
@@ -94,7 +96,7 @@ export function createSending({ api, clock, toast, showUncertain }: PhonePorts) 
   }
 
   return {
-    /** False when they are not certain to be sent. */
+    /** Puts replies into the outbox. False when they are not certain to be sent. */
     add(replies: readonly Reply[]): boolean {
       const [at, sent, bot] = [clock.now(), 0, ''];
       return change((outbox) => {
@@ -103,7 +105,7 @@ export function createSending({ api, clock, toast, showUncertain }: PhonePorts) 
       });
     },
 
-    /** All that waits, in its order, until one fails. */
+    /** Sends all that waits, in its order, until one fails. */
     async send(): Promise<void> {
       if (isSending) return;
       isSending = true;

@@ -16,7 +16,7 @@ import { createUpdates } from './updates.ts';
 
 const BOT_MISSING = 'Falta la variable de entorno ZUV_TELEGRAM_BOT: la dirección https del bot de Telegram.';
 
-/** Nothing is planned, asked or made. */
+/** Answers the page where a setting is missing. Nothing is planned, asked or made. */
 function registerNothing({ registry }: MainContext, missing: string): void {
   const refusal = { ok: false, error: 'not_set_up' } as const;
   const state: TelegramState = {
@@ -36,7 +36,7 @@ function registerNothing({ registry }: MainContext, missing: string): void {
   registry.handleSync('tg:ack', () => true);
 }
 
-/** To be called once the data root is known. */
+/** Starts the bridge. To be called once the data root is known. */
 export function register(context: MainContext, ports: TelegramPorts): void {
   const { registry, services, shell } = context;
   const stores = createStores(context);

@@ -17,7 +17,10 @@ export function createInstallation({ services: { fs }, profile }: MainContext) {
   const isOurs = ({ installation }: Configuration) => Boolean(installation) && installation === known();
 
   return {
-    /** Made at the first need. Empty when it cannot be kept, and then nothing may be named by it. */
+    /**
+     * This installation's name, made at the first need. Empty when it cannot be kept, and then nothing may be named by
+     * it.
+     */
     id(): string {
       const id = known() || randomHex(16);
       return writeNote(fs, file, id) ? id : '';

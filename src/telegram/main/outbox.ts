@@ -4,9 +4,12 @@ import type { OutboxEntry } from '../channels.ts';
 import { mergeOutboxes, tgOutValid } from '../outbox.ts';
 import type { Stores } from './stores.ts';
 
-/** The page's replies on their way, and those of which a piece may have arrived. Each answers once it is on disk. */
+/**
+ * Keeps the page's replies on their way, and the names of those of which a piece may have arrived. Each call answers
+ * once that is on disk.
+ */
 export function registerOutbox({ services, registry }: MainContext, { outbox, quarantine }: Stores): void {
-  /** As the page knows it. */
+  /** The outbox as the page knows it. */
   let known: OutboxEntry[] = [];
 
   function load(): OutboxEntry[] {

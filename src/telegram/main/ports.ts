@@ -3,6 +3,6 @@ import type { ShareKeys } from '../../vault/main/shares/keys.ts';
 
 export interface TelegramPorts {
   share: ShareService;
-  /** By which the relay knows that this installation answers for the user. */
+  /** What tells the relay that this installation answers for the user. */
   keys: Pick<ShareKeys, 'vaultKeyPublish' | 'deviceProof'>;
 }

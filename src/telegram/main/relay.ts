@@ -10,11 +10,14 @@ const MOST_BYTES = MiB;
 
 export type Relay = ReturnType<typeof createRelay>;
 
-/** `service` is the name of the service for sharing. */
+/** Makes the way to the relay. `service` is the name of the service for sharing. */
 export function createRelay({ share, keys }: TelegramPorts, service: string) {
   let published: Promise<boolean> | undefined;
   let fault = '';
-  /** Of the last question. Each poll is about the same, and a new proof would read and sign again every few seconds. */
+  /**
+   * The proof of the last question. Each poll is about the same, and a new one would read and sign again every few
+   * seconds.
+   */
   let proven: { about: string; proof: object } | undefined;
 
   function noteFault({ error }: ShareAnswer): void {
@@ -32,7 +35,7 @@ export function createRelay({ share, keys }: TelegramPorts, service: string) {
     }
   }
 
-  /** Once in a run is enough, until the relay no longer knows the key. */
+  /** Publishes this installation's key. Once in a run is enough, until the relay no longer knows the key. */
   async function tgEnsureDevice(): Promise<boolean> {
     published ??= publish();
     const isPublished = await published;
@@ -56,9 +59,9 @@ export function createRelay({ share, keys }: TelegramPorts, service: string) {
 
   return {
     ask,
-    /** For the chats that are linked to the key of this hash, and what they wrote. */
+    /** Asks for the chats that are linked to the key of this hash, and what they wrote. */
     poll: (apiHash: string) => prove('poll', apiHash, { apiHash }),
-    /** After it the relay lists the message no more. */
+    /** Confirms a message, which the relay then lists no more. */
     acknowledge: (updateId: number) => prove('ack', String(updateId), { updateId }),
     /** Why the relay does not hear this installation until the user mends it; empty when it does. */
     fault: () => fault,

@@ -15,7 +15,10 @@ type Refused = Extract<TelegramSendAnswer, { ok: false }>;
 export function createReplies(configuration: Store<Configuration>, installation: Installation, relay: Relay) {
   const inTurn = createQueue();
 
-  /** Asked before each piece: the user may have switched the bridge off or unlinked the chat meanwhile. */
+  /**
+   * Why a piece may not go now. Asked before each: the user may have switched the bridge off or unlinked the chat
+   * meanwhile.
+   */
   function refusalFor(chatId: string, apiKey: unknown): Pick<Refused, 'error' | 'permanent'> | undefined {
     const settings = configuration.read();
     if (!installation.isOnHere(settings)) return { error: 'off' };

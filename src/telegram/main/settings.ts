@@ -18,7 +18,7 @@ function tgNewKey(): string {
   return `${signs.slice(0, 24)}ZUV`;
 }
 
-/** Files of older versions held the token of a bot of one's own. */
+/** Drops what only older versions use. Their files held the token of a bot of one's own. */
 const withoutOldFields = ({ token: _, offset: __, ...settings }: Configuration): Configuration => settings;
 
 const withNewKey = (settings: Configuration): Configuration => ({

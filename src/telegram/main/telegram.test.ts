@@ -44,7 +44,7 @@ async function start(person: SharePerson, { world = createWorld(), disk = fs as 
   const context = testContext({ world, services: { ...person.services, endpoints, https, fs: disk } });
   registerAll(context);
 
-  /** Until no request is on its way. */
+  /** Waits until no request is on its way. */
   async function quiet(): Promise<void> {
     for (let calm = 0; calm < 5; calm++) {
       await settled();

@@ -14,7 +14,7 @@ import type { Installation } from './installation.ts';
 import type { Relay } from './relay.ts';
 import type { Store } from './stores.ts';
 
-/** Empty for what is none. */
+/** A chat's id as a text. Empty for what is none. */
 const chatIdOf = (value: unknown): string => (typeof value === 'number' ? String(value) : textOf(value));
 
 /** All that the relay ever learns of the link key. */
@@ -35,10 +35,10 @@ export function createUpdates(
   let isStopped = false;
   let tgReady = false;
   let isReached = true;
-  /** Handed to the page in this generation, and not yet confirmed by it. */
+  /** Messages that were handed to the page in this generation, and not yet confirmed. */
   const tgInFlight = new Set<number>();
   const tgAckBusy = new Set<number>();
-  /** The relay has given them up. */
+  /** Messages that the relay has given up. */
   const tgAckServerDone = new Set<number>();
   const watched = new WeakSet<ShellWindow>();
 
@@ -56,7 +56,7 @@ export function createUpdates(
     tgKick();
   }
 
-  /** What the page has not confirmed comes again. */
+  /** Ends a generation. What the page has not confirmed comes again in the next one. */
   function endGeneration(): void {
     tgGen++;
     tgInFlight.clear();
@@ -95,7 +95,10 @@ export function createUpdates(
     return undefined;
   }
 
-  /** How long until the next one; 0 for never, unless something starts it anew. Fails while nothing can be stored. */
+  /**
+   * Asks the relay. Answers how long until the next poll; 0 for never, unless something starts it anew. Fails while
+   * nothing can be stored.
+   */
   async function poll(gen: number): Promise<number> {
     const settings = tgReady ? settingsIfOn() : undefined;
     if (!settings?.apiKey) return 0;
@@ -114,7 +117,7 @@ export function createUpdates(
     sendToPage('tg:changed');
   }
 
-  /** The settings may have changed while the relay was asked. */
+  /** Takes an answer of the relay. The settings may have changed while the relay was asked. */
   function take({ chats, items }: ShareAnswer, apiKey: string): void {
     const settings = settingsIfOn();
     if (settings?.apiKey !== apiKey || !tgReady) return;
@@ -139,7 +142,7 @@ export function createUpdates(
     }
   }
 
-  /** What fails here is done at the next poll. */
+  /** Has the relay forget a message. What fails here is done at the next poll. */
   async function tgAckServer(updateId: number): Promise<void> {
     if (tgAckBusy.has(updateId)) return;
     tgAckBusy.add(updateId);
@@ -151,7 +154,7 @@ export function createUpdates(
     tgAckBusy.delete(updateId);
   }
 
-  /** The page has stored the message. False when that could not be noted: then it comes again. */
+  /** Notes that the page has stored a message. False when that could not be noted: then it comes again. */
   function tgAck({ updateId, gen }: TelegramUpdate): boolean {
     if (gen !== tgGen || !tgInFlight.has(updateId)) return true;
     const isSaved = configuration.change((stored) => ({ ...stored, vistos: [...storedUpdates(stored), updateId] }));

@@ -1,5 +1,5 @@
 import type { PageContext } from '../../bridge/page/index.ts';
 import type { Phones } from '../phones.ts';
 
-/** Filled by `start`. */
+/** What the window is given from outside. Filled by `start`. */
 export const outside = {} as PageContext & { phones: Phones };

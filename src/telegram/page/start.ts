@@ -11,7 +11,7 @@ export const telegramView: Neighbours['telegram'] = {
   turnOver: (host) => outside.phones.turnOver(host),
 };
 
-/** The manager's chat is back, with its history and its queue. */
+/** Hears that the manager's chat is back, with its history and its queue. */
 export const tgReady = () => outside.phones.tgReady();
 
 export function start(context: PageContext): void {

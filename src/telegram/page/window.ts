@@ -34,9 +34,9 @@ type Answered = Answer & TelegramState;
 /** The service's name in texts, and the bot's address. */
 let relay = '';
 let bot = '';
-/** A change is on its way: a second click would send it again. */
+/** Whether a change is on its way: a second click would send it again. */
 let isChanging = false;
-/** As last told. */
+/** Whether a chat is linked, as last told. */
 let isLinked = false;
 
 function statusOf({ missing, listo, elsewhere, enabled, allowed }: TelegramState): string {
@@ -47,7 +47,10 @@ function statusOf({ missing, listo, elsewhere, enabled, allowed }: TelegramState
   return allowed.length > 0 ? LINKED : UNLINKED;
 }
 
-/** `defaultChecked` is what was last told. A box that the user has changed since stays as it is. */
+/**
+ * Shows whether the bridge is on. `defaultChecked` is what was last told. A box that the user has changed since stays
+ * as it is.
+ */
 function paintSwitch({ enabled: isOn }: TelegramState): void {
   const box = enabled();
   if (box.checked === box.defaultChecked) box.checked = isOn;
@@ -79,7 +82,7 @@ async function refresh(): Promise<void> {
   showUncertain();
 }
 
-/** Answers what holds now; nothing when it did not work, which the user has read by then. */
+/** Changes the settings. Answers what holds now; nothing when it did not work, which the user has read by then. */
 async function change(wanted: TelegramChange, failed: string): Promise<Answered | undefined> {
   if (isChanging) return undefined;
   isChanging = true;
@@ -119,7 +122,7 @@ async function copyKey(): Promise<void> {
   showToast(copied ? 'API Key copiada' : 'No se pudo copiar');
 }
 
-/** Without its settings, the user reads which one is missing. */
+/** Opens the window. Without its settings, the user reads which one is missing. */
 export async function openTelegramModal(): Promise<void> {
   const { api } = outside;
   const service = await readyShareService(api);
