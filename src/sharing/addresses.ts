@@ -1,2 +1,2 @@
-/** Capital letters make no other address. */
+/** Whether both are the same address. Capital letters make no other one. */
 export const isSameAddress = (one = '', other = '') => one.toLowerCase() === other.toLowerCase();

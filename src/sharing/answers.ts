@@ -1,6 +1,6 @@
 import { type Answer, attemptAsync } from '../base/answer.ts';
 
-/** Each further question would wait as long in vain. */
+/** The service does not answer. Each further question would wait as long in vain. */
 class SilentService extends Error {}
 
 /** Rejects when the service gave no answer, which ends a whole pass. */
@@ -22,8 +22,8 @@ export function oneAtATime(pass: () => Promise<void>): () => Promise<void> {
 }
 
 /**
- * For the shares of a pass, one after another. What somebody has made too long to be read is as good as unanswered, so the
- * share that ended a pass comes last in the next one.
+ * Makes the loop over the shares of a pass, one after another. What somebody has made too long to be read is as good as
+ * unanswered, so the share that ended a pass comes last in the next one.
  */
 export function createRounds(): <Item>(
   items: Item[],

@@ -18,7 +18,7 @@ export interface SharePutRequest {
   messages: SharedMessage[];
   /** The revision that the sender last read. */
   baseRev: number;
-  /** Only the owner sends it. */
+  /** The owner's prompt and rules. Only the owner sends it. */
   ctx?: OwnerContext | null;
 }
 

@@ -11,18 +11,21 @@ const NAME_MAX = 254;
 const MEMBERS_MAX = 100;
 const LATEST_DATE = 8_640_000_000_000_000;
 
-/** The application marks its own notices so, and acts on them. */
+/** How the application marks its own notices, on which it acts. */
 const NOTICE_MARKS = /^(?:\s*⟦[A-Z_]*⟧)+/;
 
 /** A name that somebody gave, on one line. */
 export const readName = (value: unknown, length = NAME_MAX): string => beginningOf(textOf(value), length).trim();
 
-/** Titles stand in what agents are told, where an "@" after a blank would have a file of this user's opened. */
+/**
+ * A title on one line. Titles stand in what agents are told, where an "@" after a blank would have a file of this
+ * user's opened.
+ */
 export const readTitle = (value: unknown): string => readName(value, TITLE_MAX).replace(/@(?<!\S@)/g, '＠');
 
 export interface ReceivedChat {
   title: string;
-  /** As it came, to go back unchanged: an older version would call its own chat by whatever it gets. */
+  /** The title as it came, to go back unchanged: an older version would call its own chat by whatever it gets. */
   wholeTitle: string;
   messages: SharedMessage[];
   /** Some messages were too many or too long to be let in. */
@@ -35,7 +38,10 @@ export interface ReceivedChat {
 
 const readText = (value: unknown) => textOf(value).replace(NOTICE_MARKS, '');
 
-/** An agent reads `content`, and the user what the bubble shows: he could take up words that he has never seen. */
+/**
+ * The words of a message, the same for agent and user. The one reads `content`, the other what the bubble shows: nobody
+ * may slip in what only the agent sees.
+ */
 function readWords({ content, text }: Record<string, unknown>): Pick<SharedMessage, 'content' | 'text'> {
   const [whole, shown] = [readText(content), readText(text)];
   if (!shown) return { content: whole };
@@ -56,7 +62,7 @@ function readMessage({ _mid, role, ts, ...words }: Record<string, unknown>): Sha
   ];
 }
 
-/** The newest, up to what may travel. */
+/** The newest messages, up to what may travel. */
 function letIn(messages: SharedMessage[]): SharedMessage[] {
   let room = SHARE_MAX_BYTES;
   const newestFirst = messages.slice(-SHARE_MAX_MSGS).reverse();

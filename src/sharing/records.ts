@@ -38,7 +38,7 @@ export interface ChatShareRecord {
   // Only on the side that shared the chat.
   /** The workspace folder whose prompt travels. */
   srcFolder?: string | null;
-  /** Of the context last published. */
+  /** The hash of the context last published. */
   ctxHash?: string;
 
   // Only on the side that received it.

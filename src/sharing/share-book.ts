@@ -8,11 +8,14 @@ import { readShares, textOfShares } from './stored-shares.ts';
 export interface ShareBook {
   /** Null for a chat that is not shared, or was withdrawn by the other side. */
   of(convId: string | null): ChatShareRecord | null;
-  /** By chat, in the order in which they were shared. With those that were withdrawn. */
+  /** The shares by chat, in the order in which they began, with those that were withdrawn. */
   all(): [convId: string, record: ChatShareRecord][];
-  /** False when page storage has no room: the record then lasts until the page ends. So do the others answer. */
+  /**
+   * Notes a chat's share. False when page storage has no room: the record then lasts until the page ends. So do the
+   * others answer.
+   */
   set(convId: string, record: ChatShareRecord): boolean;
-  /** Once a record was changed in place. */
+  /** Saves after a record was changed in place. */
   save(): boolean;
   /** Forgets the chat's share for good: what was ended or deleted here is never taken in again. */
   end(convId: string): boolean;
@@ -25,7 +28,7 @@ const TOMB = 'tomb:';
 
 const isEnd = (key: string) => key.startsWith(TOMB);
 
-/** Older versions shared chats in another way, which nobody answers any more. */
+/** Ends the shares of older versions. They shared chats in another way, which nobody answers any more. */
 function retireChatLevelShares(entries: Map<string, Fields>, now: number): void {
   for (const [key, { shareId }] of [...entries]) {
     if (isEnd(key)) continue;
@@ -40,7 +43,7 @@ export function openShareBook(storage: KeyValueStorage, clock: Clock): ShareBook
   let isRetired = readStored(storage, RETIRED) === '1';
   const noteRetired = () => writeStored(storage, RETIRED, '1');
 
-  /** Without its mark, the next start would retire these shares too. */
+  /** Writes the shares, and the mark without which the next start would retire them, too. */
   function save(): boolean {
     const isWritten = write();
     isRetired ||= isWritten && noteRetired();

@@ -1,7 +1,7 @@
 import { recordOf, recordsOf, textOf } from '../base/json.ts';
 import { sha256OfText } from '../base/sha256.ts';
 
-/** Each new stand has a revision of its own, which comes first. */
+/** How much of a stand is told apart. Each new one has a revision of its own, which comes first. */
 const TOLD_APART = 10_000;
 
 /** Tells one state of a shared chat at the service from another. Page storage keeps it, so it is short, whatever others sent. */

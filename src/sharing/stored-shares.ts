@@ -5,13 +5,16 @@ import { MiB } from '../base/sizes.ts';
 import { readOwnerContext } from './chats/owner-context.ts';
 import type { ChatShareRecord, OwnerContext } from './records.ts';
 
-/** Everything else that the page stores needs the room, and anybody can send more of them. */
+/**
+ * The most that these texts may take. Everything else that the page stores needs the room, and anybody can send more of
+ * them.
+ */
 const TEXTS_MAX = MiB;
 
-/** No chat has this id. */
+/** The key of the texts. No chat has this id. */
 const TEXTS = 'texts:';
 
-/** Each record holds its own texts in older versions. */
+/** Reads the prompt and the rules of a share. In older versions, each record holds its own texts. */
 function contextOf(stored: unknown, texts: unknown): ChatShareRecord['ownerCtx'] {
   if (!Array.isArray(stored) || !Array.isArray(texts)) return readOwnerContext(stored);
   const [prompt, ...rules] = stored.map((place) => texts[place]);
@@ -29,7 +32,7 @@ export function textOfShares(entries: ReadonlyMap<string, Fields>): string {
   const places = new Map<string, number>();
   let room = TEXTS_MAX;
 
-  /** Nothing when there is no room. */
+  /** The places of these texts; nothing when there is no room. */
   function placesOf({ prompt, rules }: OwnerContext): number[] | undefined {
     const texts = [prompt, ...rules];
     const left = texts.reduce((sum, text) => sum - (places.has(text) ? 0 : text.length), room);

@@ -30,7 +30,7 @@ export function createExchange(
   change: (record: ChatShareRecord, fields: Partial<ChatShareRecord>) => void,
 ) {
   const { api, book, chats, clock, hidePaths, ownerCtxOf, repaint, tell } = ports;
-  /** By chat, what the service did not take, and when. It would hardly take it a moment later. */
+  /** What the service did not take, by chat, and when. It would hardly take it a moment later. */
   const refused = new Map<string, { attempt: string; at: number }>();
   const told = new Set<string>();
 
@@ -67,7 +67,7 @@ export function createExchange(
     return undefined;
   }
 
-  /** Nothing when the others have the prompt and the rules already. */
+  /** The prompt and the rules, unless the others have them already. */
   async function newContext({ owner, srcFolder, ctxHash }: ChatShareRecord): Promise<OwnerContext | undefined> {
     const ctx = owner ? await ownerCtxOf(srcFolder) : null;
     return ctx && hashOf(ctx) !== ctxHash ? ctx : undefined;
@@ -99,7 +99,10 @@ export function createExchange(
     }
   }
 
-  /** False when the chat is at work, or there is no room for what nobody has asked for. */
+  /**
+   * Takes in what the others have said. False when the chat is at work, or there is no room for what nobody has asked
+   * for.
+   */
   async function takeNews(convId: string, record: ChatShareRecord, news: SharedMessage[]): Promise<boolean> {
     const { unanswered } = record;
     if (unanswered && !hasRoom(ports)) {
@@ -114,7 +117,7 @@ export function createExchange(
     return true;
   }
 
-  /** True when nothing is left to exchange. */
+  /** Exchanges messages. True when nothing is left to exchange. */
   async function compareMessages(convId: string, record: ChatShareRecord, theirs: ReceivedChat, changes: Changes) {
     const history = await chats.read(convId, theirs.messages);
     if (!history || !isInBook(record)) return false;

@@ -6,10 +6,12 @@ const HIDDEN = '<ruta local oculta>';
 
 const FOLDERS = 'Users|Volumes|private|tmp|var|home|opt|etc|usr|bin|sbin|dev|nix|Applications|Library|System';
 
-/** After a word, a slash is no path: "fijo/variable". Nor does one begin within a web address. */
+/**
+ * Where a path may begin. After a word, a slash is no path: "fijo/variable". Nor does one begin within a web address.
+ */
 const START = '(?<![^\\s"\'`´‘’“”«»()[\\]{}<>])';
 const NAME_END = '(?![\\p{L}\\p{M}\\p{N}_-])';
-/** A path may hold blanks, so nothing tells where it ends within its line. */
+/** The rest of a path. That may hold blanks, so nothing tells where it ends within its line. */
 const REST = '(?:/[^\\n\\r"\'`\\]<>]*)?';
 
 const OF_EVERY_COMPUTER = new RegExp(`${START}(?:file://)?/(?:${FOLDERS})${NAME_END}${REST}`, 'giu');
@@ -17,7 +19,10 @@ const OF_SOME_HOME = new RegExp(`${START}~/[^\\n\\r"'\`\\]<>)]*`, 'gu');
 
 export type HidePaths = (text: string) => string;
 
-/** `own`: this user's home and data root, which are hidden by their names wherever they stand. */
+/**
+ * Makes the function that hides paths. `own`: this user's home and data root, which are hidden by their names wherever
+ * they stand.
+ */
 export function hidingPaths(own: readonly string[]): HidePaths {
   const names = own
     .map(withoutTrailingSlashes)

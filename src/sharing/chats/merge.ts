@@ -30,7 +30,7 @@ export function hasNewsFor(theirs: readonly SharedMessage[], history: readonly C
   return newestSaid(history).some(({ _mid, _shared }) => !_shared && !(_mid && known.has(_mid)));
 }
 
-/** The same for what really travels of the history: its oldest messages may be too much. */
+/** Whether they lack something of what really travels. The oldest messages of the history may be too much. */
 export function bringsNews(
   messages: readonly SharedMessage[],
   theirs: readonly SharedMessage[],

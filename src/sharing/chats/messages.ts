@@ -13,29 +13,32 @@ import type { HidePaths } from './local-paths.ts';
 import { slices } from './slices.ts';
 
 export const SHARE_MAX_MSGS = 1200;
-/** In characters of the list's JSON text. */
+/** The most that travels, in characters of the list's JSON text. */
 export const SHARE_MAX_BYTES = 1.5 * MiB;
 
 export const ATTACHED = '\n[archivos adjuntos en el equipo del otro usuario]';
 
-/** As earlier versions wrote it, or for other files than those that the message still names. */
+/**
+ * How a note on a message's files begins, as earlier versions wrote it, or for other files than those that the message
+ * still names.
+ */
 const OLD_NOTE = '\\[(?:El usuario ha adjuntado|The user attached|Archivos adjuntos — ábrelos:)';
 const HAS_OLD_NOTE = new RegExp(OLD_NOTE);
 const OLD_NOTES = new RegExp(`(?<!\\n)\\n*${OLD_NOTE}[^\\n]*(?:\\n- [^\\n]*)*`, 'g');
 
-/** How a turn ended that brought no answer. A true answer knows what it took. */
+/** Whether the message only tells how a turn ended that brought no answer. A true answer knows what it took. */
 const isEnding = ({ role, content, aborted, safeToReplay, worked, tokens }: ChatMessage) =>
   role === 'assistant' &&
   (aborted !== undefined || safeToReplay !== undefined || (!worked && !tokens && errorIn(textOf(content)) !== ''));
 
-/** The user or an agent said it, here or elsewhere. The application's notes speak of its own computer alone. */
+/** Whether the user or an agent said it, here or elsewhere. The application's notes speak of its own computer alone. */
 const isSaid = (message: ChatMessage) =>
   hasBubble(message) && (message._shared || !(_esAviso(message) || isEnding(message)));
 
 /** The messages that may travel, oldest first. */
 export const newestSaid = (history: readonly ChatMessage[]) => history.filter(isSaid).slice(-SHARE_MAX_MSGS);
 
-/** Written into the message itself, and so stored with the chat. */
+/** Names a message. The name is written into it, and so stored with the chat. */
 function _midOf(message: ChatMessage, clock: Clock): void {
   message._mid = timedId(clock, 'm', 6);
 }
@@ -56,8 +59,9 @@ function withoutFiles({ content, attachments }: ChatMessage): string {
 }
 
 /**
- * A file from before, put back by the user or by another computer, lacks the names. This side's own words would come in
- * again then, as somebody else's. False when nothing was missing.
+ * Gives messages back the names that they have on both sides. A file from before, put back by the user or by another
+ * computer, lacks them, and this side's own words would come in again as somebody else's. False when nothing was
+ * missing.
  */
 export function regainNames(
   history: readonly ChatMessage[],

@@ -21,5 +21,8 @@ export function readOwnerContext(value: unknown): OwnerContext | null {
   return ownerCtxOf(textOf(value.prompt), Array.isArray(value.rules) ? value.rules.map(textOf) : []);
 }
 
-/** Each chat of a workspace notes what went out with it, and the text itself would fill page storage. */
+/**
+ * The hash of prompt and rules. Each chat of a workspace notes what went out with it, and the text itself would fill
+ * page storage.
+ */
 export const hashOf = (ctx: OwnerContext) => sha256OfText(JSON.stringify(ctx));

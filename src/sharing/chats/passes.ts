@@ -21,7 +21,7 @@ export function createChatPasses(ports: PassPorts) {
     isUnsaved ||= JSON.stringify(record) !== before;
   }
 
-  /** The time of the last exchange alone is not worth a write each time. */
+  /** Saves the book. The time of the last exchange alone is not worth a write each time. */
   function save(): void {
     if (!isUnsaved && clock.now() - savedAt < waits.timesKept) return;
     [isUnsaved, savedAt] = [!book.save(), clock.now()];
@@ -63,7 +63,7 @@ export function createChatPasses(ports: PassPorts) {
     shareSyncNow,
     shareInboxCheck,
 
-    /** The pass itself finds the new title. */
+    /** Plans passes that take a chat's new title to the others. They find it themselves. */
     shareRenamePush(convId: string): void {
       if (!book.of(convId)) return;
       // The second one covers a first that found a pass under way.
@@ -74,7 +74,10 @@ export function createChatPasses(ports: PassPorts) {
       for (const convId of convIds) book.end(convId);
     },
 
-    /** The prompt of its new place is not what the user has shared: the others keep the one that they have. */
+    /**
+     * Ends what ties a moved chat to its former folder. The prompt of its new place is not what the user has shared:
+     * the others keep the one that they have.
+     */
     chatMoved(convId: string): void {
       const record = book.of(convId);
       if (!record?.srcFolder) return;

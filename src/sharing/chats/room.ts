@@ -6,7 +6,7 @@ import type { ChatShareRecord, SharedMessage } from '../records.ts';
 import type { PassPorts } from './ports.ts';
 
 const UNANSWERED_MAX = 128 * MiB;
-/** A chat takes room also when it says nothing. */
+/** What a chat takes also when it says nothing. */
 const OF_A_CHAT = 16 * KiB;
 
 export function hasRoom({ book, chats }: Pick<PassPorts, 'book' | 'chats'>): boolean {
@@ -15,7 +15,7 @@ export function hasRoom({ book, chats }: Pick<PassPorts, 'book' | 'chats'>): boo
   return here.reduce((sum, [, { unanswered = 0 }]) => sum + unanswered, 0) < UNANSWERED_MAX;
 }
 
-/** With what has just come. */
+/** How much is unanswered with what has just come. */
 export function unansweredWith(
   messages: readonly SharedMessage[],
   { unanswered = OF_A_CHAT }: Pick<ChatShareRecord, 'unanswered'> = {},

@@ -1,9 +1,9 @@
 import { type Clock, pause } from '../../base/clock.ts';
 
-/** With what else happens between two frames, the page still paints in time. */
+/** How long work may hold the page. With what else happens between two frames, it still paints in time. */
 const LONGEST = 6;
 
-/** For work on thousands of messages: called between its steps, it lets the page go on in time. */
+/** Makes the breaks for work on thousands of messages. Called between its steps, they let the page go on in time. */
 export function slices(clock: Clock): () => Promise<void> {
   let began = clock.monotonic();
   return async () => {

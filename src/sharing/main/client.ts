@@ -8,7 +8,7 @@ import type { ShareAnswer, ShareService } from '../../vault/main/ports.ts';
 const ANSWER_MAX = 8 * MiB;
 
 const ATTEMPT = 20_000;
-/** The service is slow to take a few hundred kilobytes of what is sealed. */
+/** The time for what is sealed, for the service is slow to take a few hundred kilobytes of it. */
 const SEALED_ATTEMPT = 90_000;
 const SEALED = /^\/share\/(vault|key)/;
 
@@ -22,7 +22,7 @@ export function missingShareSetting({ endpoints, shareSignIn }: Services): strin
   return '';
 }
 
-/** As texts name it; empty when there is none. */
+/** The service's name in texts; empty when there is none. */
 export const shareServiceName = ({ endpoints }: Services): string =>
   endpoints.shareService && new URL(endpoints.shareService).host;
 
@@ -43,7 +43,7 @@ export function createShareService({ services }: Pick<MainContext, 'services'>):
     Accept: 'application/json',
   };
 
-  /** Undefined when no answer came. A redirect is none: it is never followed. */
+  /** Asks the service. Undefined when no answer came. A redirect is none: it is never followed. */
   async function post(path: string, body: string, maxBytes: number, timeoutMs: number) {
     const url = endpoints.shareService + path;
     const answer = await attemptAsync(() =>

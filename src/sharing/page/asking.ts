@@ -12,8 +12,8 @@ import { waits } from '../waits.ts';
 import { outside } from './outside.ts';
 
 /**
- * For a question that comes by itself: it waits for whatever the user has open or is doing, and comes back when another
- * one has taken its place. One that is no longer wanted by then counts as cancelled.
+ * Asks a question that comes by itself. It waits for whatever the user has open or is doing, and comes back when
+ * another one has taken its place. One that is no longer wanted by then counts as cancelled.
  */
 export async function askPatiently(
   question: Question,

@@ -42,7 +42,10 @@ function shapes(): Promise<Shaping> {
 
 export const hidePaths = async (text: string): Promise<string> => (await shapes())._noLocalPaths(text);
 
-/** Null without a `PROMPT.md` that could be read, so that the others keep the one that they have. */
+/**
+ * The prompt and the rules that go with a chat. Null without a `PROMPT.md` that could be read, so that the others keep
+ * the one that they have.
+ */
 export async function contextOf(srcFolder: string | null | undefined): Promise<OwnerContext | null> {
   if (!srcFolder) return null;
   const prompt = await attemptAsync(() => outside.api.wsPromptRead(srcFolder));

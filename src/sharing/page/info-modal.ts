@@ -27,7 +27,7 @@ const UNSAVED = '⚠ No he podido guardarlo: al reiniciar, el chat puede volver 
 
 const DAY_AND_TIME = { dateStyle: 'medium', timeStyle: 'short' } as const;
 
-/** Why the others still have the chat; nothing once they have not. */
+/** Withdraws a chat. Answers why the others still have it; nothing once they have not. */
 async function withdraw({ shareId, account }: ChatShareRecord): Promise<string | undefined> {
   const { api } = outside;
   const service = await api.shareService();

@@ -12,7 +12,7 @@ import { askPatiently } from './asking.ts';
 import { listOf, othersOf } from './members.ts';
 import { outside } from './outside.ts';
 
-/** The service does not say who of several began the share. */
+/** Who has shared the chat. The service does not say who of several began the share. */
 function senderOf(record: ChatShareRecord): string {
   const others = othersOf(record);
   return others.length > 1 ? `Una de estas personas (${listOf(others)})` : (others[0] ?? 'Otra persona');
@@ -27,13 +27,19 @@ function wordsIn(record: ChatShareRecord | null): OwnerContext | null {
   return words && (words.prompt.trim() || words.rules.length > 0) ? words : null;
 }
 
-/** Everybody begins with the same rules, and a question about those would be about nothing. */
+/**
+ * Whether the sender's instructions say more than this user's own rules. Everybody begins with the same ones, and a
+ * question about those would be about nothing.
+ */
 function saysMore({ prompt, rules }: OwnerContext): boolean {
   const own = ownerCtxOf('', ruleBook.active()).rules;
   return Boolean(prompt.trim()) || rules.some((rule) => !own.includes(rule));
 }
 
-/** His agent waits for the answer, so only what he has begun to write since his last message is in the way. */
+/**
+ * Whether the user is writing. His agent waits for the answer, so only what he has begun to write since his last
+ * message is in the way.
+ */
 function isWriting(): boolean {
   const field = document.activeElement;
   return isInUse() && field instanceof HTMLTextAreaElement && field.value !== '';

@@ -16,7 +16,7 @@ import { shareFromWorkspace } from './workspace-shares.ts';
 
 export interface Sending {
   chat: ConversationIndexEntry;
-  /** Its prompt goes along. */
+  /** The folder whose prompt goes along. */
   srcFolder: string | null;
   /** Stands before the title on the other side. */
   workspace?: string;
@@ -31,7 +31,7 @@ const refused = (error: string) => ({ ok: false as const, error });
 
 const NO_TITLE = 'Chat';
 
-/** Into the share that the chat has. Nothing when it has none, or the service no longer knows it. */
+/** Adds the person to the share that the chat has. Nothing when it has none, or the service no longer knows it. */
 async function join({ chat, srcFolder, email, service }: Sending): Promise<Sent | undefined> {
   const { api, book } = outside;
   const known = book.of(chat.id);
@@ -90,7 +90,7 @@ async function create({ chat, srcFolder, workspace, email, service }: Sending): 
   return refused(isHere() ? 'no_room' : 'deleted');
 }
 
-/** By chat: two at the same time would make two shares of it. */
+/** The chats on their way: two at the same time would make two shares of one. */
 const underWay = new Map<string, Promise<unknown>>();
 
 export async function sendChat(sending: Sending): Promise<Sent> {

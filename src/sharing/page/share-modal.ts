@@ -1,4 +1,4 @@
-// With whom the user shares a chat.
+// The dialog in which the user shares a chat.
 import { titleOf } from '../../conversations/actions/listing.ts';
 import { buildHistory, type ChatPanel, convOf, repaintSharePills } from '../../conversations/page/index.ts';
 import { shortName } from '../../ui/names.ts';

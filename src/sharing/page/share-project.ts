@@ -15,19 +15,19 @@ const UNKNOWN = 'No encuentro ese espacio de trabajo.';
 const EMPTY = 'Ese espacio de trabajo todavía no tiene chats que compartir.';
 const FAILED = 'No se pudo compartir el espacio de trabajo.';
 
-/** The next chat would be refused like this one, or wait as long in vain. */
+/** Refusals after which no chat follows. The next one would be refused, too, or wait as long in vain. */
 const ENDS_ALL = new Set(['http_0', 'http_401', 'no_such_user', 'self_share', 'no_room']);
 
 /**
- * What another person shared is not this user's to hand on. Nor are all chats without a folder this workspace's own, so one
- * that has none gives only those that it shows.
+ * The chats that are shared with a workspace. What another person shared is not this user's to hand on. Nor are all
+ * chats without a folder this workspace's own, so one that has none gives only those that it shows.
  */
 const chatsOf = ({ folder, panels }: Workspace) =>
   chatState.conversations.filter(
     (chat) => !chat.sharedClone && livesIn(chat, folder) && (folder || panels.includes(chat.id)),
   );
 
-/** The addresses that it reached, one for each chat, and why it did not reach more. */
+/** Sends the chats one by one. Answers the address that each has reached, and why more did not get there. */
 async function sendAll(chats: Sending['chat'][], common: Omit<Sending, 'chat'>, name: string) {
   const sent = new Map<string, string>();
   let error = '';

@@ -18,7 +18,7 @@ interface Attempt {
 
 const KEY = 'sharesUnconfirmed';
 
-/** By the name under which the service was asked. */
+/** The attempts by the name under which the service was asked. */
 const attempts = () =>
   new Map(Object.entries(recordOf(parseJson(readStored(outside.storage, KEY))) as Record<string, Attempt>));
 
@@ -26,12 +26,12 @@ const store = (all: Map<string, Attempt>) =>
   writeStored(outside.storage, KEY, all.size > 0 ? JSON.stringify(Object.fromEntries(all)) : null);
 
 /**
- * From then on, its name is for taking it back alone: a new try under it would be taken back too. A time to come was read
- * from a wrong clock.
+ * Whether the attempt is to be taken back. From then on its name is for that alone: a new try under it would be taken
+ * back, too. A time to come was read from a wrong clock.
  */
 const isOld = ({ at }: Attempt) => Math.abs(outside.clock.now() - at) > waits.unconfirmed;
 
-/** Answers the name to ask under; nothing when page storage has no room for it. */
+/** Notes an attempt, and answers the name to ask under; nothing when page storage has no room for it. */
 export function noteAttempt(attempt: Omit<Attempt, 'at'>): string | undefined {
   const all = attempts();
   const isSame = ({ convId, email, account }: Attempt) =>
@@ -41,16 +41,19 @@ export function noteAttempt(attempt: Omit<Attempt, 'at'>): string | undefined {
   return store(all) ? opId : undefined;
 }
 
-/** Once it is known what has become of it. */
+/** Forgets an attempt once it is known what has become of it. */
 export function forgetAttempt(opId: string): void {
   const all = attempts();
   if (all.delete(opId)) store(all);
 }
 
-/** A mere status may come from whatever stands before the service, and says nothing of what an earlier try has made. */
+/**
+ * Whether a refusal leaves open what was made. A mere status may come from whatever stands before the service, and says
+ * nothing of what an earlier try has made.
+ */
 export const isUncertain = (error = '') => /^(?:http_|busy$)/.test(error);
 
-/** Rejects when the service gives no answer. */
+/** Withdraws what an attempt may have made. Rejects when the service gives no answer. */
 export async function takeBack(opId: string, email: string): Promise<void> {
   const { api, book } = outside;
   // Its first answer comes again. If it has made nothing so far, nothing is in what it makes now.
@@ -66,7 +69,10 @@ export async function takeBack(opId: string, email: string): Promise<void> {
   forgetAttempt(opId);
 }
 
-/** Not at once: the user may try again, and the other person would get the chat twice. */
+/**
+ * Takes back what was never confirmed. Not at once: the user may try again, and the other person would get the chat
+ * twice.
+ */
 export const takeBackUnconfirmed = oneAtATime(async () => {
   const left = [...attempts()].filter(([, attempt]) => isOld(attempt));
   if (left.length === 0) return;

@@ -5,7 +5,7 @@ import { guardaMetadatosWs, renderWsChips, workspaceState } from '../../workspac
 import type { Workspace } from '../../workspaces/records.ts';
 import { outside } from './outside.ts';
 
-/** By chat. The file may have been edited by hand. */
+/** The shares of a workspace, by chat. The file may have been edited by hand. */
 const sharesOf = ({ chatShares }: Workspace) =>
   new Map(Object.entries(recordOf(chatShares)).map(([convId, shareId]) => [convId, textOf(shareId)]));
 
@@ -26,7 +26,7 @@ function save(): void {
   renderWsChips();
 }
 
-/** `convIds`: what this person has got of it. */
+/** Notes that somebody has got chats of a workspace. `convIds`: what this person has got of it. */
 export function noteWorkspaceShares(workspace: Workspace, convIds: string[], email: string): void {
   const shares = sharesOf(workspace);
   for (const convId of convIds) shares.set(convId, outside.book.of(convId)?.shareId ?? '');
@@ -36,7 +36,7 @@ export function noteWorkspaceShares(workspace: Workspace, convIds: string[], ema
   save();
 }
 
-/** A workspace is shared for as long as one of its chats is. */
+/** Forgets shares that have ended. A workspace is shared for as long as one of its chats is. */
 export function dropEndedShares(): void {
   const { book } = outside;
   let changed = false;

@@ -13,7 +13,7 @@ export interface SkillInboxPorts {
   api: Pick<Api, 'shareSkillInbox' | 'shareSkillAck' | 'skillsInstall'>;
   clock: Clock;
   storage: KeyValueStorage;
-  /** Whether to install it. */
+  /** Asks the user whether to install it. */
   ask(delivery: SkillDelivery): Promise<'yes' | 'no' | 'later'>;
   tell(text: string): void;
 }
@@ -42,11 +42,13 @@ const skillOf = (name: string, { fromEmail }: SkillDelivery) =>
 
 export function createSkillInbox({ api, clock, storage, ask, tell }: SkillInboxPorts): () => Promise<void> {
   /**
-   * The folder of one that was installed, nothing for one that was refused. Only the service has to hear of it, again if
-   * it forgets.
+   * Deliveries that are done with: the folder of one that was installed, nothing for one that was refused. Only the
+   * service has to hear of it, again if it forgets.
    */
   const settled = createMemory(storage, 'skillInstalled');
-  /** A yes, until the skill is installed: "told" once the user has read that it was not. */
+  /**
+   * Deliveries that the user has accepted, until the skill is installed: "told" once the user has read that it was not.
+   */
   const accepted = createMemory(storage, 'skillAccepted');
   const postponed = new Set<string>();
   let restsUntil = 0;
@@ -67,7 +69,7 @@ export function createSkillInbox({ api, clock, storage, ask, tell }: SkillInboxP
     return answer.ok;
   }
 
-  /** False while it is to stay in the inbox. */
+  /** Deals with a delivery. False while it is to stay in the inbox. */
   async function settle(delivery: SkillDelivery): Promise<boolean> {
     const { id } = delivery;
     if (settled.get(id) !== undefined) return true;

@@ -1,4 +1,4 @@
-// To whom the user gives a copy of a skill.
+// The dialog in which the user gives somebody a copy of a skill.
 import { messageOf } from '../../../base/answer.ts';
 import { randomHex } from '../../../base/ids.ts';
 import { shortName } from '../../../ui/names.ts';
@@ -19,7 +19,7 @@ const failureOf = (code: string, service: string) =>
 /** What was sent without a sure answer, by address: sent again under the same id, it makes no second gift. */
 type Unconfirmed = Map<string, string>;
 
-/** Answers what the user reads when it failed. */
+/** Sends a skill, and answers what the user reads when it failed. */
 async function send(dir: string, email: string, service: string, opIds: Unconfirmed): Promise<string | undefined> {
   const { api } = outside;
   const skill = await api.skillsPack(null, dir);
