@@ -1,11 +1,12 @@
 // What a card shows on the board.
 import { textOf } from '../../../base/json.ts';
+import { priorityClass } from '../../live/priorities.ts';
 import type { CardAnswer, KanbanCard } from '../../records.ts';
 import { outside } from '../outside.ts';
 import { type Chip, chipsOf } from './chips.ts';
 import type { Pass } from './pass.ts';
 import { type RunMark, runMarkOf } from './run.ts';
-import { priorityClass, shownTitle, snippetOf } from './texts.ts';
+import { shownTitle, snippetOf } from './texts.ts';
 
 /** The parts of a card that change between two repaints. */
 export interface RunFace {

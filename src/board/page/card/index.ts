@@ -8,4 +8,4 @@ export { kbEmpezoAqui, press } from './press.ts';
 export { isFocusedByKey, kbEnRespuesta, kbSueltaTextoDeRespuesta, noteFocus, noteInput } from './reading.ts';
 export { kbCardRealWs, workspaceOfChat } from './real-workspace.ts';
 export { pulsePhase } from './run.ts';
-export { agentLabel, chipLabel, priorityClass, SNIPPET_MAX, shownTitle, snippetOf } from './texts.ts';
+export { agentLabel, chipLabel, SNIPPET_MAX, shownTitle, snippetOf } from './texts.ts';

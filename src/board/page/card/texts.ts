@@ -1,7 +1,6 @@
 // The short texts on a card, as it is shown on the board and wherever else it stands.
 import { textOf } from '../../../base/json.ts';
 import { create, t } from '../../../ui/page/index.ts';
-import { KB_PRIOS } from '../../live/priorities.ts';
 import { kbText } from '../content/index.ts';
 import { plainText } from './plain-text.ts';
 
@@ -28,10 +27,6 @@ export function snippetOf(card: { content?: string }): string {
   known.set(card, { content, text });
   return text;
 }
-
-/** The class of a priority. A stored value that is none of them looks like "Media", as its label does. */
-export const priorityClass = (priority: string | undefined): string =>
-  `prio-${!priority || Object.hasOwn(KB_PRIOS, priority) ? priority || 'none' : 'med'}`;
 
 /**
  * How much of a title is shown: more than a column has room for. The browser would lay out each letter of one with

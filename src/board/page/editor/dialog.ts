@@ -1,7 +1,6 @@
 import { onMac } from '../../../shell/page/index.ts';
 import { create, t } from '../../../ui/page/index.ts';
-import { KB_PRIOS } from '../../live/priorities.ts';
-import { priorityClass } from '../card/index.ts';
+import { KB_PRIOS, priorityClass } from '../../live/priorities.ts';
 
 const MODEL_HINT = 'Model for THIS task';
 

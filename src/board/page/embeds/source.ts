@@ -6,10 +6,10 @@ import type { CardSnapshot } from '../../../conversations/card-fields.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
 import { t } from '../../../ui/page/index.ts';
 import { kbCardAnywhere } from '../../live/general.ts';
-import { priorityLabel } from '../../live/priorities.ts';
+import { priorityClass, priorityLabel } from '../../live/priorities.ts';
 import { keepCardTexts } from '../../live/texts.ts';
 import type { KanbanCard } from '../../records.ts';
-import { agentLabel, kbCardRealWs, priorityClass, SNIPPET_MAX, shownTitle, snippetOf } from '../card/index.ts';
+import { agentLabel, kbCardRealWs, SNIPPET_MAX, shownTitle, snippetOf } from '../card/index.ts';
 import { session } from '../outside.ts';
 import { parseKbTaskText } from './task-text.ts';
 
