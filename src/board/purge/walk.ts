@@ -15,7 +15,7 @@ type Key = string | number;
 
 const isUserText = (key: Key) => typeof key === 'string' && TEXTO_USUARIO.has(key);
 
-const SNAPSHOT_KEY = 'kbCardSnap';
+export const SNAPSHOT_KEY = 'kbCardSnap';
 const SHORTEST_BEARER = 25;
 
 /** Undoes unicode escapes, however often the text was quoted. A run without one matches too, so none is read twice. */

@@ -19,19 +19,6 @@ import { restoreInPlace } from './in-place.ts';
 import type { Judge, Side } from './judge.ts';
 import { mergeBoards } from './merge.ts';
 
-/** The live board with the cards and deletions that only the copy knows; null when it has no such card. */
-function withCardsOf(
-  older: BoardDocument,
-  board: BoardDocument,
-  purged: { has(id: string): boolean },
-): BoardDocument | null {
-  const [copy, live] = [older, board] as unknown as [StoredBoardDocument, StoredBoardDocument];
-  const cards = firstOfEachId(tarjetasUnicas(copy, live).filter(({ id }) => !purged.has(id)));
-  if (cards.length === 0) return null;
-  const united = conRegistros(fusionaTarjetas(live, cards), registrosNuevos(live, [copy]));
-  return united as unknown as BoardDocument;
-}
-
 const UPDATED = 'El tablero se ha actualizado desde la carpeta';
 const UPDATED_WITH_UNDO = `${UPDATED}; lo que tenías sin guardar queda en Deshacer`;
 const OTHER_BOARD = 'Esta carpeta tiene su propio tablero: es el que se muestra (el anterior era de otra carpeta)';
@@ -54,6 +41,19 @@ const runsOf = (document: BoardDocument, since = 0) =>
  * them for ever.
  */
 const withoutTurns = (board: string) => board.replace(/,"runReqId":(?:null|"[^"]*")/g, '');
+
+/** The live board with the cards and deletions that only the copy knows; null when it has no such card. */
+function withCardsOf(
+  older: BoardDocument,
+  board: BoardDocument,
+  purged: { has(id: string): boolean },
+): BoardDocument | null {
+  const [copy, live] = [older, board] as unknown as [StoredBoardDocument, StoredBoardDocument];
+  const cards = firstOfEachId(tarjetasUnicas(copy, live).filter(({ id }) => !purged.has(id)));
+  if (cards.length === 0) return null;
+  const united = conRegistros(fusionaTarjetas(live, cards), registrosNuevos(live, [copy]));
+  return united as unknown as BoardDocument;
+}
 
 export function createAdoption(core: SessionCore): Adoption {
   const { clock, live, parts, screen, state, toast } = core;

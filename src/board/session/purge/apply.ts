@@ -4,23 +4,11 @@ import { parseJson, recordOf, textOf } from '../../../base/json.ts';
 import { literally } from '../../../base/prose.ts';
 import { type KeyValueStorage, readStored, writeStored } from '../../../base/storage.ts';
 import { cardIds } from '../../document.ts';
-import { purgaInstantaneas } from '../../purge/walk.ts';
+import { purgaInstantaneas, SNAPSHOT_KEY } from '../../purge/walk.ts';
 import { keptCards, tombstonesOf } from '../../trash.ts';
 import type { SessionCore } from '../ports.ts';
 import { keepPendingStep } from '../undo/pending.ts';
 import { KEPT_PHOTOS, kbSinTarjetas, photosIn } from '../undo/photos.ts';
-
-/**
- * Whether a JSON text, or one inside it, may name one of these cards. Parsing all the long texts would hold the page, and
- * most of them name none.
- */
-function nameSearch(ids: Iterable<string>): (text: string) => boolean {
-  const names = [...ids];
-  // Texts inside texts quote such a name in many ways.
-  if (names.some((name) => /[^\w-]/.test(name))) return () => true;
-  const pattern = new RegExp(`${names.join('|')}|\\\\u`);
-  return (text) => pattern.test(text);
-}
 
 /** Whether a board's text may hold one of these cards. Its tombstones name them as well, and do not count. */
 function cardSearch(ids: Iterable<string>): (board: string) => boolean {
@@ -48,15 +36,26 @@ function scrubKeptPhotos({ storage }: SessionCore, ids: ReadonlySet<string>): vo
   if (next !== text && !writeStored(storage, KEPT_PHOTOS, next)) writeStored(storage, KEPT_PHOTOS, null);
 }
 
+/**
+ * Whether a JSON text, or one inside it, may name one of these cards. Parsing all the long texts would hold the page, and
+ * most of them name none.
+ */
+function nameSearch(ids: Iterable<string>): (text: string) => boolean {
+  const names = [...ids];
+  // Texts inside texts quote such a name in many ways.
+  if (names.some((name) => /[^\w-]/.test(name))) return () => true;
+  const pattern = new RegExp(`${names.join('|')}|\\\\u`);
+  return (text) => pattern.test(text);
+}
+
 /** The messages that wait in a queue, and the chats of manager and loops, as page storage keeps them. */
 const QUEUES = ['zuvQueue', 'panelQueues', 'loopChatQueue'];
 const HISTORIES = ['zuvHistory', 'zuvHistory:recent', 'loopChatHistory'];
 
-const SNAPSHOT_KEY = 'kbCardSnap';
-
 /** Empties the snapshots of the purged cards in place, and answers how many there were. */
 type Purger = (holder: unknown) => number;
 
+/** The copies of purged cards that lie in page storage, with its queues and chats. */
 function createStoredCopies(storage: KeyValueStorage, purge: Purger, namesPurged: (text: string) => boolean) {
   function cleanQueue(key: string): void {
     const text = readStored(storage, key);
@@ -86,7 +85,7 @@ function createStoredCopies(storage: KeyValueStorage, purge: Purger, namesPurged
 
 type Marks = Record<string, unknown> | null;
 
-export function createApplication(core: SessionCore, kbApuntaPurgadas: (ids: Iterable<string>) => void) {
+export function createPurging(core: SessionCore, kbApuntaPurgadas: (ids: Iterable<string>) => void) {
   const { chats, clock, live, parts, state, storage } = core;
   /** Notices that came before the chats were there. */
   const _kbPurgaDiferida: { ids: string[]; marcas: Marks }[] = [];

@@ -1,7 +1,7 @@
 import { MINUTE } from '../../../base/durations.ts';
 import type { Purges, SessionCore } from '../ports.ts';
 import { msSince } from '../saves/waits.ts';
-import { createApplication } from './apply.ts';
+import { createPurging } from './apply.ts';
 import { createRegister } from './register.ts';
 import { createTombstones } from './tombstones.ts';
 
@@ -15,7 +15,7 @@ export function createPurges(core: SessionCore): Purges {
   let _kbPapeleraAvisoAt = 0;
   const { kbApuntaPurgadas, ...register } = createRegister(core);
   const tombstones = createTombstones(core);
-  const { kbRetiraLapidasIncoherentes, ...application } = createApplication(core, kbApuntaPurgadas);
+  const { kbRetiraLapidasIncoherentes, ...purging } = createPurging(core, kbApuntaPurgadas);
 
   function kbAvisaPapelera(): void {
     if (msSince(clock, _kbPapeleraAvisoAt) < BETWEEN_NOTICES) return;
@@ -26,10 +26,10 @@ export function createPurges(core: SessionCore): Purges {
   return {
     ...register,
     ...tombstones,
-    ...application,
+    ...purging,
     applyPurgeReport({ ids, marcas, registro, bloqueada, incoherentes }) {
-      application.kbAplicaPurga(ids, marcas);
-      if (registro.length > 0) application.kbAplicaPurga(registro);
+      purging.kbAplicaPurga(ids, marcas);
+      if (registro.length > 0) purging.kbAplicaPurga(registro);
       if (bloqueada) kbAvisaPapelera();
       if (incoherentes.length > 0) kbRetiraLapidasIncoherentes();
     },
