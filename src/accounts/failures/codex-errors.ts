@@ -55,7 +55,7 @@ export function codexFailureRetryable(failure: string, hadAction?: boolean): boo
 /** Whether the thread's rollout no longer exists, whatever else the text says. */
 export const codexThreadDead = (failure: string): boolean => HILO_MUERTO_RE.test(failure);
 
-/** Whether a fresh thread may start for a dead one. A refusal or a real limit forbids that, a busy provider not. */
+/** Whether a fresh thread may replace a dead one. A refusal or a real limit forbids it, a busy provider does not. */
 export function codexThreadGone(failure: string, hadAction?: boolean): boolean {
   if (hadAction || !codexThreadDead(failure)) return false;
   const words = classifiable(failure);

@@ -15,7 +15,7 @@ export interface ExternalKillFailure extends Error {
 
 const EXPLAINS_THE_EXIT = /error|failed|exception|denied|invalid|unauthor|not found|quota|limit/i;
 
-/** The signal that ended a process. The sandbox wrapper exits with 128 plus the number of its child's. */
+/** The signal that ended a process. The sandbox wrapper exits with 128 plus the number of its child's signal. */
 export function senalDeSalida(code: number | null, signal: string | null, sandboxed: boolean): string | null {
   if (signal) return signal;
   if (sandboxed && code === 137) return 'SIGKILL';

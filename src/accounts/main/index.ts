@@ -32,7 +32,7 @@ export interface AccountsPorts {
 
 export type Accounts = ReturnType<typeof createAccounts>;
 
-/** Puts them together. Starts nothing and reads nothing. */
+/** Puts all of it together. Starts nothing and reads nothing. */
 export function createAccounts(context: MainContext, ports: AccountsPorts) {
   const { secrets, clis, grok, web, installers, mirror, tray } = ports;
   const { clock, endpoints } = context.services;

@@ -14,7 +14,7 @@ async function goOnWithTheRest(): Promise<boolean | undefined> {
   return signedIn;
 }
 
-/** Ends a sign-out that the menu has begun. The page stays: a reload would cost drafts and running turns. */
+/** Completes a sign-out: the menu has told the CLI by now. The page stays, as a reload would cost drafts and turns. */
 export async function signOutOfClaude(): Promise<void> {
   const { api } = outside;
   const ended = await attemptAsync(() => api.logout());

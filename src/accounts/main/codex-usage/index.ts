@@ -29,8 +29,8 @@ function latestBy(time: 'ts' | 'fstart', snapshots: Snapshot[]): Snapshot | unde
 }
 
 /**
- * The latest snapshot of the signed-in account. A log names none, so it must have begun after the last switch, and must
- * not be of another plan.
+ * The latest snapshot of the signed-in account. A log names no account, so it must have begun after the last switch,
+ * and must not be of another plan.
  */
 function snapshotOfAccount(snapshots: Snapshot[], since: number, authPlan: string | null): Snapshot | undefined {
   const withPlan = snapshots.filter(({ plan }) => plan);

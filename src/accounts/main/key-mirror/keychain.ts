@@ -7,7 +7,7 @@ const ACCOUNT = 'modelos';
 const ITEM = ['-s', SERVICE, '-a', ACCOUNT];
 const NOT_FOUND = 44;
 
-/** Makes the keychain item. It holds the key's Base64, so that no command line ever holds more than such characters. */
+/** Handles the keychain item. That holds the key's Base64, so no command line ever holds more than such characters. */
 export function createKeychainItem({ spawnSync }: Pick<Services, 'spawnSync'>) {
   const run = (args: string[], input?: string) =>
     spawnSync(TOOL, args, { input, encoding: 'utf8', timeout: waits.keychainTool });

@@ -46,7 +46,7 @@ export interface RotationCheck {
 const BRAKE_COUNT = 3;
 const BRAKE_WINDOW_MS = 10 * MINUTE;
 const LIFE_LEFT_MIN_MS = 5 * MINUTE;
-/** The life that shows a new credential where there is no old expiry to compare with. */
+/** The least life that shows a new credential where there is no old expiry to compare with. */
 const UNCOMPARED_LIFE_MIN_MS = 30 * MINUTE;
 
 function verdict(motivo: RotationVerdict['motivo'], nuevaVida: number | null = null): RotationVerdict {

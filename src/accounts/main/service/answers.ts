@@ -52,7 +52,7 @@ const isLease = ({ pathname }: URL) => pathname.endsWith('/credential');
  */
 const quotablePart = (url: URL, body: string) => (isLease(url) ? (body.split('{', 1)[0] ?? '') : body);
 
-/** The failure when a proxy or a portal answers. Only a lasting refusal, as a 401, counts as the service's own. */
+/** The failure when a proxy or a portal answers. Only a lasting refusal, like a 401, counts as the service's own. */
 function foreignPage({ status, headers }: HttpsResponse, body: string, key: string): ClientError {
   const type = textOf(headers['content-type']).split(';')[0]?.trim() || 'sin tipo';
   const passing = isSuccess(status) || esEstadoTransitorio(status);

@@ -32,7 +32,7 @@ export interface CodexSignIn {
   cancelCodexLogin(): void;
   /** Signs out. False when the file is still there. Never rejects. */
   codexLogout(): Promise<boolean>;
-  /** Notes that the vendor has ended the session. It reads as signed out from then on, and the page is told once. */
+  /** Notes that the vendor has ended the session: signed out until the next sign-in. Tells the page, once. */
   markCodexSignedOut(): void;
   /** Notes that the file has been written or removed. */
   noteCodexChange(): void;

@@ -13,7 +13,7 @@ import { createWebUsage } from './web-usage/index.ts';
 export interface TrayIcon {
   /** The icon at rest, as a PNG. */
   idleImage(): Uint8Array;
-  /** Takes the icon's place in the tray. From then on the icon follows the usage. */
+  /** Takes the tray that shows the icon. From then on the icon follows the usage. */
   attach(tray: Tray): void;
   showBusy(busy: boolean): void;
   /** What the usage readings call. */
