@@ -79,7 +79,7 @@ function programsForHooks({ services: { fs }, profile }: MainContext): string {
   return folder;
 }
 
-/** Leases the account afresh, under the provider's lock. It never undoes the turn's move to another, nor makes one. */
+/** Renews the lease. Call it under the provider's lock. It never undoes a move to another account, nor makes one. */
 async function leaseAgain(ports: SetupPorts, scope: TurnScope, accountId: string): Promise<ProviderCredential | null> {
   const previous = scope.cred;
   if (previous?.account_id !== accountId) return null;

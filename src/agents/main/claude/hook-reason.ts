@@ -4,7 +4,7 @@ import { literally } from '../../../base/prose.ts';
 
 const READ_MAX = 2000;
 const SHOWN_MAX = 300;
-/** The number of words that are no coincidence in a row. */
+/** How many words in a row are no coincidence. */
 const QUOTED_WORDS = 4;
 /** How many of the prompt's words, for each of its own, show that the hook has only repeated it. */
 const ECHO = 2;

@@ -12,8 +12,8 @@ interface Launch extends Pick<CodexRun, 'model' | 'resumeThread' | 'readOnly'> {
 export const looksLikeOption = (value: string): boolean => value.startsWith('-');
 
 /**
- * The value, unless the CLI would take it for an option. Ids come from stored files and from the page, and an option
- * could lift the sandbox.
+ * The value. Throws when the CLI would take it for an option: ids come from stored files and from the page, and an
+ * option could lift the sandbox.
  */
 function plainValue(name: string, value: string): string {
   if (looksLikeOption(value)) throw new Error(`invalid ${name}`);

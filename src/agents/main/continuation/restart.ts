@@ -8,7 +8,7 @@ import type { RequestFingerprint } from './fingerprints.ts';
 import { NOTA_REINICIO, repeatsCutTurn } from './notes.ts';
 import { createTurnSessions } from './turn-sessions.ts';
 
-/** What a request resumes. While there is one, each of its Claude runs resumes `sid`, with the note as whole prompt. */
+/** What a request resumes: each of its Claude runs then goes on in `sid`, with the note as its whole prompt. */
 export interface ClaudeResumeEntry {
   sid: string;
   /** What was done before the cut; empty after a restart, when it is not known. */

@@ -35,7 +35,7 @@ export interface LeftBehind {
 
 const JOURNAL = 'zuv-running.json';
 
-/** The strays without what has a terminal or a window, as an editor that an agent opened, and all that is its own. */
+/** Leaves out what has a terminal or a window, such as an editor of an agent, and all that belongs to it. */
 function withoutUsed(strays: ProcessRow[]): ProcessRow[] {
   const byId = new Map(strays.map((row) => [row.pid, row]));
   function eldest(row: ProcessRow): ProcessRow {
