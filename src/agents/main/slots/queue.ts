@@ -95,17 +95,13 @@ export function createQueue({ clock, machine }: Services, ports: QueuePorts): Qu
   }
 
   /** How the first of a line may enter without a slot, so that a hard cap never turns into a hang. */
-  function wayByTime(
-    { isPersons, lastLate }: Line,
-    ticket: Ticket,
-    level: PressureLevel,
-  ): 'early' | 'late' | undefined {
+  function wayByTime(line: Line, ticket: Ticket, level: PressureLevel): 'early' | 'late' | undefined {
     if (level === CRITICAL) return undefined;
     // One turn at a time in the whole application: with room for one agent, three panels must not all get in.
     const earlyEntryIsFree = !early || early === ticket;
-    if (isPersons && earlyEntryIsFree && ticket.waited >= waits.earlyEntry) return 'early';
+    if (line.isPersons && earlyEntryIsFree && ticket.waited >= waits.earlyEntry) return 'early';
     // When memory is short, it is read again before the next one: twenty agents at once would use up what is left.
-    const isNextsTurn = level === NORMAL || clock.monotonic() - lastLate >= waits.raisedLevelLife;
+    const isNextsTurn = level === NORMAL || clock.monotonic() - line.lastLate >= waits.raisedLevelLife;
     return ticket.waited >= waits.CLI_ESPERA_MAX_MS && isNextsTurn ? 'late' : undefined;
   }
 
@@ -122,7 +118,7 @@ export function createQueue({ clock, machine }: Services, ports: QueuePorts): Qu
     return true;
   }
 
-  /** Plans the next look: a machine may recover, or a process vanish, and no turn ends. Idle, nothing ticks. */
+  /** Plans the next look: a machine may recover, or a process vanish, while no turn ends. Idle, nothing ticks. */
   function watchForRoom(): void {
     for (const cancel of cancelWatches) cancel();
     cancelWatches = [];
