@@ -4,8 +4,8 @@ import { PROVIDER } from './failures/steps.ts';
 import { NO_ANSWER } from './replies/composing.ts';
 
 /**
- * What stands in a note, and what the manager says in its place. The first two would say the same thing twice if they
- * were put together from the others.
+ * What stands in a note, and what the manager says in its place. A longer text comes before the shorter one in it:
+ * "pulsa ▶ o reenvía" would else say the same thing twice.
  */
 const WORDS: [note: string, said: string][] = [
   [NO_ANSWER, '⚠ Terminé sin escribir respuesta — la tarea NO está confirmada. Reenvíamela y la respondo de verdad.'],

@@ -34,7 +34,7 @@ export interface Attempts {
 }
 
 /**
- * How many attempts may count for nothing. The budgets of renewals refill with time, so without this a turn of slow
+ * How many attempts may go uncounted. The budgets of renewals refill with time, so without this a turn of slow
  * attempts could go on for ever.
  */
 const GIVEN_BACK_MAX = SUBSCRIPTION_ROTATION_MAX;

@@ -52,8 +52,8 @@ async function leaseOrWalk(series: Series, attempt: Attempt): Promise<number> {
 }
 
 /**
- * Does something that the service is needed for, and tells the user after seconds. One that restarts, or whose accounts
- * are all busy, gets minutes.
+ * Waits for the accounts service, and tells the user so after seconds. A service that restarts, or whose accounts are
+ * all busy, gets minutes.
  */
 async function tellingOfTheWait<T>({ context, turn }: Series, work: () => Promise<T>): Promise<T> {
   const tell = (summary: string) => turn.onProgress({ summary, tokens: 0 });
@@ -80,7 +80,7 @@ async function leaseAccount(series: Series, attempt: Attempt): Promise<void> {
   attempt.account = await unlessStopped(series, () => leaseOrWalk(series, attempt));
 }
 
-/** Leases the credential for an attempt, and spends one. When it throws, `attempt` tells how far it got. */
+/** Leases the credential for an attempt, which counts from then on. When it throws, `attempt` tells how far it got. */
 export async function leaseCredential(series: Series, attempt: Attempt): Promise<void> {
   const { ports, provider, chat } = series;
   series.used++;

@@ -4,7 +4,10 @@
 const GONE = '[REDACTED]';
 const LONG_RUN_MIN = 40;
 
-/** Finds a private key, also one that never ends, to be done with the rest of the text in one pass. */
+/**
+ * Finds a block such as a private key. It also matches one that never ends, to be done with the rest of the text in one
+ * pass.
+ */
 const PEM_BLOCK = /-----BEGIN [^-]+-----[\s\S]*?(?:(-----END [^-]+-----)|$)/g;
 const BEARER = /\b(authorization|auth)\s*:\s*bearer\s+\S+/gi;
 const NAMED_VALUE =

@@ -21,8 +21,8 @@ const DOUBTFUL_RETRIES_MAX = 5;
 /** How often a missing program is tried again: its own update takes the old one away for a moment. */
 const START_RETRIES_MAX = 3;
 /**
- * How long after its loss an account may be lost anew. The engine keeps it from the chat for ten minutes, so by then
- * the chat may have had it again.
+ * The time after which the loss of an account counts as a new one. The engine keeps a lost account from the chat for
+ * ten minutes, so by then the chat may have had it again.
  */
 const ACCOUNT_REST = 9 * MINUTE;
 

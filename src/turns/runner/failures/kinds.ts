@@ -41,8 +41,8 @@ export function esMotorViejo(text: string, model: ModelId = ''): boolean {
 }
 
 /**
- * Words that ask for what only the user can give. The last ones stand in each sentence that takes the place of a
- * command.
+ * Words that ask for what only the user can give. The application's own sentence in place of a command names the "menú
+ * Cuentas".
  */
 const ASKS_USER =
   /credit balance|out of credits|organi[sz]ation has been disabled|usage polic(?:y|ies)|upgrade to plus|(?:log|sign) ?in again|menú cuentas/i;

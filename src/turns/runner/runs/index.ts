@@ -106,7 +106,7 @@ export function createRuns(ports: RunnerPorts, parts: Parts): Runs {
         if (waitsOnUser(host) || (automatic && parts.stops.soloQuedanParadas(host))) return;
         void carry(begin(host, automatic), send);
       } catch (failure) {
-        // Else the chat would only seem to rest. What waits behind it would fail as well, so the caller stops too.
+        // Else the chat would only seem to rest. What waits behind the task would fail too, so the caller also stops.
         parts.failures.cierraTurnoConNota(host, {}, NOT_BEGUN);
         throw failure;
       }

@@ -29,7 +29,7 @@ async function visibleEntries(fs: FileSystem, folder: string): Promise<Dirent[]>
 
 const shownName = (entry: Dirent): string => (entry.isDirectory() ? `${entry.name}/` : entry.name);
 
-/** Lists all files below `root`, as paths relative to it. Rejects when a folder cannot be read. */
+/** Lists what lies below `root`, as paths relative to it. Rejects when a folder cannot be read. */
 async function listFiles({ fs, folders: { home } }: Services, root: string): Promise<string[]> {
   const listed: string[] = [];
 
