@@ -34,7 +34,6 @@ export interface LoopPorts {
     isAgentWorking(convId: string): boolean;
   };
   models: {
-    /** The application's model. */
     appModel(): ModelId;
     /**
      * Settles when the application's model is sure. Right after the start, it may still belong to a house that nobody

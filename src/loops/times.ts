@@ -3,7 +3,7 @@ import type { Loop } from './records.ts';
 
 export const DEFAULT_INTERVAL = 30;
 
-/** The minutes in a text. One of 0, like an empty one, means none. */
+/** The interval in a text, in minutes. "0", like an empty text, stands for the usual one. */
 export const intervalOf = (text: string): number => Math.max(1, Number.parseInt(text, 10) || DEFAULT_INTERVAL);
 
 function aged(at: number | undefined, now: number, never: string, units: readonly [string, string, string]): string {
