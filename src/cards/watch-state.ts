@@ -22,11 +22,9 @@ export interface WatchState {
   /** Until when a workspace is not built again, whatever comes. */
   _kbAutoOpened: Map<string, number>;
 
-  /**
-   * How often the manager's cards were pushed since their last rest, and when the next push may come. 0: they have not
-   * been seen yet.
-   */
+  /** How often the manager's cards, which share one budget, were pushed since their last rest. */
   _kbZuvPingCount: number;
+  /** When the next push may come. 0: these cards have not been seen yet. */
   _kbZuvPingAfter: number;
   /** When each of them was last chosen. */
   _kbZuvEmpuje: Map<string, number>;

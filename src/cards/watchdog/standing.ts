@@ -8,7 +8,7 @@ import type { ChatMessage } from '../../conversations/records.ts';
 import { esperaPropia } from '../../conversations/unanswered.ts';
 import { isIdle } from '../../turns/runner/chat-state.ts';
 
-/** Finds a word that says so, by its beginning. */
+/** Finds a word that calls the work done, by its beginning. */
 const DONE = /(?<![A-Za-z0-9_])(?:hech[oa]|terminad|complet|finaliz|list[oa]|done|finished)/i;
 
 /** Whether the agent's last word says that it has finished. An error note never does. */
