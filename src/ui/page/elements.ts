@@ -15,6 +15,11 @@ export const hide = (element: Element) => setShown(element, false);
 
 export const isShown = (element: Element) => !element.classList.contains('hidden');
 
+/** Sets a text, but leaves one alone that stays: it keeps its selection, and costs no layout. */
+export function setText(element: Element, text: string): void {
+  if (element.textContent !== text) element.textContent = text;
+}
+
 /** Tells the style sheets how tall the element is, whatever width and so whatever lines it gets. */
 export function tellHeight(element: HTMLElement, property: string): void {
   new ResizeObserver(() => {

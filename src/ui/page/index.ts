@@ -7,7 +7,7 @@ export { arrange } from './arrange.ts';
 export { type BusyHold, hideBusy, holdBusy, setBusyText, showBusy } from './busy.ts';
 export { askConfirm, type ConfirmAnswer, type Question, type Subject } from './confirm.ts';
 export { createDropDown } from './drop-down.ts';
-export { $, create, fromTemplate, hide, isShown, setShown, show, tellHeight } from './elements.ts';
+export { $, create, fromTemplate, hide, isShown, setShown, setText, show, tellHeight } from './elements.ts';
 export { borrowFocus, returnFocus } from './focus.ts';
 export { applyLabels } from './labels.ts';
 export { closeKbCtx, followMenuKeys, kbCtxMenu, type MenuItem, menuOpen } from './menu.ts';

@@ -1,6 +1,6 @@
 import { plainReply } from '../../../chat/drawn-text.ts';
 import { isReviewed, pintaRespuestaTarjeta } from '../../../chat/page/index.ts';
-import { create, t } from '../../../ui/page/index.ts';
+import { create, setText, t } from '../../../ui/page/index.ts';
 import type { CardAnswer } from '../../records.ts';
 
 /** The cards whose answer is unfolded. */
@@ -48,7 +48,7 @@ function paintLine(element: HTMLElement, answer: CardAnswer): void {
   if (!body) return;
   const words = plainReply(text);
   const shown = cortada ? `${words}\n\n${t('kbRespCut')}` : words;
-  if (body.textContent !== shown) body.textContent = shown;
+  setText(body, shown);
   tieToLine(line, body, answer);
 }
 

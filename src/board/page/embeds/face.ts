@@ -1,4 +1,4 @@
-import { create, t } from '../../../ui/page/index.ts';
+import { create, setText, t } from '../../../ui/page/index.ts';
 import { chipLabel, pulsePhase } from '../card/index.ts';
 import { outside } from '../outside.ts';
 import type { EmbedFace } from './source.ts';
@@ -24,10 +24,6 @@ export function emptyEmbed(cardId: string): HTMLElement {
   return embed;
 }
 
-function setText(element: HTMLElement | null, text: string): void {
-  if (element && element.textContent !== text) element.textContent = text;
-}
-
 function paintSnippet(embed: Element, text: string): void {
   const shown = partOf(embed, 'kb-card-snip');
   if (!text) shown?.remove();
@@ -37,7 +33,8 @@ function paintSnippet(embed: Element, text: string): void {
 
 /** Touches only what differs: this runs at every step of every agent. */
 export function paintFace(embed: Element, { title, snippet, chips, priority }: EmbedFace): void {
-  setText(partOf(embed, 'kb-card-title'), title);
+  const name = partOf(embed, 'kb-card-title');
+  if (name) setText(name, title);
   paintSnippet(embed, snippet);
   const row = partOf(embed, 'kb-card-meta');
   const shown = [...(row?.children ?? [])].map(({ textContent }) => textContent);

@@ -1,4 +1,4 @@
-import { arrange, create } from '../../../ui/page/index.ts';
+import { arrange, create, setText } from '../../../ui/page/index.ts';
 import { kbColTitle } from '../../live/columns.ts';
 import type { BoardColumn } from '../../records.ts';
 
@@ -23,10 +23,6 @@ export function columnElement({ id }: BoardColumn): ShownColumn {
   element.dataset.col = body.dataset.col = id;
   return { element, dot, title, count, body };
 }
-
-const setText = (element: HTMLElement, text: string) => {
-  if (element.textContent !== text) element.textContent = text;
-};
 
 /** Brings a column's head up to date. `total` also counts ids without a card. */
 export function paintColumn(

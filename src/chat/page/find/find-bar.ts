@@ -1,6 +1,6 @@
 import type { Cancel } from '../../../base/clock.ts';
 import { type ChatPanel, chatState, releasePlace } from '../../../conversations/page/index.ts';
-import { $, create, isModalOpen } from '../../../ui/page/index.ts';
+import { $, create, isModalOpen, setText } from '../../../ui/page/index.ts';
 import { NO_MATCHES } from '../../find-text.ts';
 import { outside } from '../outside.ts';
 import { addBar, barButton, hideBar, searchField, showBar } from './bar-parts.ts';
@@ -17,7 +17,7 @@ const isInFront = (scope: Scope) => scope.stands() && scope.container.checkVisib
 
 function tell(counter: string): void {
   const label = $('findCount');
-  if (label.textContent !== counter) label.textContent = counter;
+  setText(label, counter);
   label.classList.toggle('in-words', /^\D/.test(counter));
 }
 

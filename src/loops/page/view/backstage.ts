@@ -1,8 +1,9 @@
 // What a pass of the loop sends, word by word. It is composed when somebody looks.
 import { attemptAsync } from '../../../base/answer.ts';
+import { setText } from '../../../ui/page/index.ts';
 import type { Loop } from '../../records.ts';
 import { outside } from '../outside.ts';
-import { part, setText } from './parts.ts';
+import { part } from './parts.ts';
 
 const LOADING = '(cargando el prompt literal…)';
 const FAILED = '(no se pudo componer: ';

@@ -1,13 +1,13 @@
 // One loop on screen. Its detail is made when it is first unfolded. What has not changed is not touched.
 import { modelDisplayName } from '../../../accounts/page/index.ts';
 import { pulsePhase } from '../../../board/page/index.ts';
-import { create, fromTemplate, setShown } from '../../../ui/page/index.ts';
+import { create, fromTemplate, setShown, setText } from '../../../ui/page/index.ts';
 import type { Loop, LoopRun } from '../../records.ts';
 import { fmtSched } from '../../times.ts';
 import { outside } from '../outside.ts';
 import { followBackstage, refreshBackstage } from './backstage.ts';
 import { hasFailed, lightOf, resultOf, runTimes, signOf, stateOf } from './facts.ts';
-import { part, setText } from './parts.ts';
+import { part } from './parts.ts';
 
 const PULSE = 1800;
 const ON = 'Active';

@@ -1,11 +1,6 @@
 export const part = <Found extends HTMLElement = HTMLElement>(element: HTMLElement, selector: string) =>
   element.querySelector(selector) as Found;
 
-/** Sets a text. One that stays keeps its selection. */
-export function setText(element: HTMLElement, text: string): void {
-  if (element.textContent !== text) element.textContent = text;
-}
-
 /** Where the menu of a button opens: at the pointer, or below the button when a key has pressed it. */
 export function placeOf(event: MouseEvent, button = event.currentTarget as Element): { x: number; y: number } {
   if (event.detail > 0) return event;

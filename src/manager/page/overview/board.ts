@@ -1,13 +1,13 @@
 // The overview: a card for each workspace, a row for each of its agents.
 import { viewInFront } from '../../../conversations/page/index.ts';
-import { $, arrange, isShown } from '../../../ui/page/index.ts';
+import { $, arrange, isShown, setText } from '../../../ui/page/index.ts';
 import { workspaceState } from '../../../workspaces/page/index.ts';
 import { loopAgentCard } from '../../overview/loop-agent.ts';
 import { countLine, inPlace, overviewOf, restingNote } from '../../overview/overview.ts';
 import { paced } from '../../overview/pace.ts';
 import { outside } from '../outside.ts';
 import { MANAGER } from '../view-name.ts';
-import { type CardElement, newCard, paintCard, setText } from './card.ts';
+import { type CardElement, newCard, paintCard } from './card.ts';
 import { loopAgentFacts, overviewFacts } from './facts.ts';
 import { followHand, msOfAim } from './hand.ts';
 import { keepTabStop } from './tab-stop.ts';

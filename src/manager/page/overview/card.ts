@@ -1,7 +1,7 @@
 import { pulsePhase } from '../../../board/page/index.ts';
 import { makeDoneLine, paintLine } from '../../../chat/page/index.ts';
 import { onMac } from '../../../shell/page/index.ts';
-import { arrange, create, fromTemplate, setShown } from '../../../ui/page/index.ts';
+import { arrange, create, fromTemplate, setShown, setText } from '../../../ui/page/index.ts';
 import type { AgentRow } from '../../overview/agent.ts';
 import type { SpaceCard } from '../../overview/overview.ts';
 
@@ -17,8 +17,8 @@ const OPEN_IN_FINDER = 'Open folder in Finder';
 
 const part = (element: HTMLElement, name: string) => element.querySelector<HTMLElement>(`.zuv-${name}`) as HTMLElement;
 
-export function setText(element: HTMLElement, text: string, title = ''): void {
-  if (element.textContent !== text) element.textContent = text;
+function setTitled(element: HTMLElement, text: string, title: string): void {
+  setText(element, text);
   if (element.title !== title) element.title = title;
 }
 
@@ -71,8 +71,8 @@ function paintRow(element: HTMLElement, row: AgentRow, now: number): void {
   element.classList.toggle('errored', row.dot === 'err');
   const dot = `zuv-dot ${row.dot}`;
   if (part(element, 'dot').className !== dot) part(element, 'dot').className = dot;
-  setText(part(element, 'name'), row.name, row.name);
-  setText(part(element, 'models'), row.models, row.models);
+  setTitled(part(element, 'name'), row.name, row.name);
+  setTitled(part(element, 'models'), row.models, row.models);
   paintTask(part(element, 'task'), row, part(element, 'open').tabIndex);
 }
 
@@ -91,7 +91,7 @@ function paintRows(card: CardElement, rows: AgentRow[], now: number): void {
 
 export function paintCard(card: CardElement, { name, folder, rows }: SpaceCard, now: number): void {
   const { element } = card;
-  setText(part(element, 'space'), name, folder ? `${name}\n${folder}` : name);
+  setTitled(part(element, 'space'), name, folder ? `${name}\n${folder}` : name);
   setShown(part(element, 'folder'), Boolean(folder));
   setShown(part(element, 'empty'), rows.length === 0);
   paintRows(card, rows, now);

@@ -1,5 +1,5 @@
 // The installed skills on screen, by category. What a skill says of itself goes in as text.
-import { $, arrange, create, fromTemplate } from '../../../ui/page/index.ts';
+import { $, arrange, create, fromTemplate, setText } from '../../../ui/page/index.ts';
 import type { SkillEntry, SkillOrigin } from '../../channels.ts';
 import { iconOf, type SkillGroup } from './shown.ts';
 
@@ -20,7 +20,7 @@ const list = () => $('zuvSkillsList');
 export function fill(element: HTMLElement, texts: Record<string, string>): void {
   for (const [name, text] of Object.entries(texts)) {
     const part = element.querySelector(`.skill-${name}`);
-    if (part && part.textContent !== text) part.textContent = text;
+    if (part) setText(part, text);
   }
 }
 

@@ -1,6 +1,6 @@
 // The rows of the drop-down, their order, by drag or Alt+Shift with an arrow, and the name of the workspace in view.
 import { readStored, writeStored } from '../../../base/storage.ts';
-import { $, create, editName, isShown } from '../../../ui/page/index.ts';
+import { $, create, editName, isShown, setText } from '../../../ui/page/index.ts';
 import { listed } from '../../list.ts';
 import type { Workspace } from '../../records.ts';
 import { refreshWsLock } from '../folder/index.ts';
@@ -82,7 +82,7 @@ function startRename(chip: HTMLElement, { id, name }: Workspace): void {
 function nameWorkspaceInView(): void {
   const { name = '', folder } = activeWs() ?? {};
   const label = $('wsInView');
-  if (label.textContent !== name) label.textContent = name;
+  setText(label, name);
   label.title = folder ?? name;
 }
 
