@@ -1,10 +1,10 @@
 // What the user does, on its way to the server: one after another, each once.
 import type { CommandResult } from '../records.ts';
 import type { ReceiptAnswer } from './delivery.ts';
-import { type FieldText, withoutSent } from './input/typed.ts';
 import type { Parts } from './parts.ts';
+import { createServerFields } from './server-fields.ts';
 import { checkGeneration, failure, isUnanswered, marksOf, textOfFailure } from './state.ts';
-import { editorVersions, NODE } from './view.ts';
+import { NODE } from './view.ts';
 
 export type InputData = Record<string, unknown>;
 
@@ -14,10 +14,7 @@ interface CommandAnswer {
 
 interface RequestAnswer {
   next: number;
-  /**
-   * What came of each input. Fewer than inputs when the next one is refused: it comes again by itself, and those behind
-   * it with it.
-   */
+  /** What came of each input. There are fewer when the next was refused: that comes again, with those behind it. */
   results?: CommandResult[];
   /** The last input's result, which is all that is known when the answer was lost. */
   result?: CommandResult;
@@ -62,14 +59,9 @@ export const idOf = (element: Element | null | undefined) => element?.getAttribu
 
 export function createQueue(parts: Parts) {
   const { state, view } = parts;
+  const fields = createServerFields(parts);
   /** What is still to be done, in the order in which it leaves. */
   const waiting: Waiting[] = [];
-  /** What the server's fields hold, by what was sent last or told back. */
-  const texts = new Map<string, string>();
-  /** What these fields held before, should the last text not have arrived. */
-  const textsBefore = new Map<string, string | undefined>();
-  /** Texts that are gone at the server, while an input method is at work in their fields. */
-  let late: { node: string; before: string; value: string }[] = [];
   /** The inputs that left last, as long as nobody knows what has come of them. */
   let unsettled: Waiting[] = [];
   let operations = 0;
@@ -77,10 +69,7 @@ export function createQueue(parts: Parts) {
   const underWay = new Set<{ generation: number }>();
   let last: { generation: number; job: Promise<unknown> } = { generation: 0, job: Promise.resolve() };
 
-  /**
-   * Does a job after those before it. Nobody waits behind what was begun before control changed hands: its answer
-   * counts no more.
-   */
+  /** Does a job after those before it, but for those from before control changed hands: their answers count no more. */
   function inTurn<Result>(job: () => Promise<Result>): Promise<Result> {
     const { generation } = state;
     const done = last.generation === generation ? last.job.then(job) : job();
@@ -88,43 +77,7 @@ export function createQueue(parts: Parts) {
     return done;
   }
 
-  function cutField(node: string, before: string, value: string): void {
-    const field = view.nodes.get(node);
-    if (!(field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement)) return;
-    const { selectionStart, selectionEnd } = field;
-    const hasCaret = selectionStart !== null && selectionEnd !== null;
-    const end = field.value.length;
-    const caret = hasCaret ? { selectionStart, selectionEnd } : { selectionStart: end, selectionEnd: end };
-    const next = withoutSent({ value: field.value, ...caret }, before, value);
-    if (field.value === next.value) return;
-    field.value = next.value;
-    if (hasCaret && document.activeElement === field) field.setSelectionRange(next.selectionStart, next.selectionEnd);
-  }
-
-  /**
-   * Takes a text that was sent out of its field, as the server has done. What the user has typed since stays, here and
-   * in what waits.
-   */
-  function cutSent({ node, value }: NonNullable<CommandResult['edited']>): void {
-    const before = texts.get(node);
-    texts.set(node, value);
-    if (before === undefined || before === value) return;
-    for (const { node: target, data } of waiting) {
-      if (target !== node || typeof data !== 'object' || typeof data.value !== 'string') continue;
-      const end = data.value.length;
-      Object.assign(data, withoutSent({ selectionStart: end, selectionEnd: end, ...data } as FieldText, before, value));
-    }
-    if (parts.edits.isComposing()) late.push({ node, before, value });
-    else cutField(node, before, value);
-  }
-
-  /** Whether the server has this text in the field from here. */
-  const hasSent = (node: string, text: string) => texts.get(node) === text || textsBefore.get(node) === text;
-
-  /**
-   * An input of the same kind that has not left yet, and behind which nothing else waits that its place in the row
-   * matters to.
-   */
+  /** An input of the same kind that has not left yet, and whose place matters to nothing that waits behind it. */
   function earlier({ node, event, context, generation }: Waiting): Waiting | undefined {
     const isOver = (entry: Waiting) =>
       entry.hasLeft || !MERGED.includes(entry.event) || entry.operations !== operations;
@@ -134,17 +87,14 @@ export function createQueue(parts: Parts) {
     return MERGED.includes(event) ? waiting.slice(first).find(isSame) : undefined;
   }
 
-  /**
-   * Whether nothing is under way. What was begun before control changed hands is over, though its answer may still
-   * come.
-   */
+  /** Whether nothing is under way. What was begun before control changed hands is over, answered or not. */
   const isIdle = () => [...waiting, ...underWay].every(({ generation }) => generation !== state.generation);
 
   /** What leaves together with an input. Whatever follows an action is for what that brings about. */
   function groupOf(first: Waiting): Waiting[] {
     const group = [first];
     // Of several inputs only the last one's result outlives a lost answer, and the next text needs this one's version.
-    if (first.event === 'input' && versionOf(first.node) !== undefined) return group;
+    if (first.event === 'input' && fields.versionOf(first.node) !== undefined) return group;
     for (const entry of waiting.slice(waiting.indexOf(first) + 1)) {
       const last = group.at(-1) as Waiting;
       const isWord = isLetter(last) && isLetter(entry);
@@ -155,39 +105,14 @@ export function createQueue(parts: Parts) {
     return group;
   }
 
-  /** Forgets the texts of fields that the page no longer has. A tab may live for weeks. */
-  function forgetGone(): void {
-    for (const known of [texts, textsBefore]) {
-      for (const node of known.keys()) if (!view.nodes.has(node)) known.delete(node);
-    }
-  }
-
-  function versionOf(node: string): number | undefined {
-    const element = view.nodes.get(node);
-    return element instanceof Element ? editorVersions.get(element) : undefined;
-  }
-
-  /**
-   * Notes the version of a rich text that the server has made of an edit. That is what stands here, unless a newer
-   * state has come meanwhile.
-   */
-  function keepVersion({ node, version }: Waiting, known: unknown): void {
-    if (version === undefined || versionOf(node) !== version || typeof known !== 'number') return;
-    editorVersions.set(view.nodes.get(node) as Element, known);
-  }
-
   /** What an input says, as things stand when it leaves. */
   function contentOf(entry: Waiting): InputData {
     const { node, data } = entry;
     const content = typeof data === 'function' ? data() : { ...data };
     // An edit before this one may have been answered only now.
-    entry.version = content.html === undefined ? undefined : versionOf(node);
+    entry.version = content.html === undefined ? undefined : fields.versionOf(node);
     if (entry.version !== undefined) content.editorVersion = entry.version;
-    if (typeof content.value === 'string') {
-      forgetGone();
-      textsBefore.set(node, texts.get(node));
-      texts.set(node, content.value);
-    }
+    if (typeof content.value === 'string') fields.noteSent(node, content.value);
     return content;
   }
 
@@ -211,10 +136,9 @@ export function createQueue(parts: Parts) {
     // Whoever has taken control anew meanwhile has learnt of this by the receipt.
     if (unsettled !== group) return;
     unsettled = [];
-    // This is done also without control, or the words would be sent once more when it is back, or go with an older
-    // view.
-    for (const { edited } of results) if (edited) cutSent(edited);
-    keepVersion(group[0] as Waiting, results[0]?.editorVersion);
+    // Also done without control: the words would be sent once more when it is back, or go with an older view.
+    for (const { edited } of results) if (edited) fields.cutSent(edited, waiting);
+    fields.keepVersion(group[0] as Waiting, results[0]?.editorVersion);
     // A new start of the server counts its views anew.
     if (state.epoch !== epoch) return;
     for (const { revision = 0 } of results) state.revisionFloor = Math.max(state.revisionFloor, revision);
@@ -244,10 +168,7 @@ export function createQueue(parts: Parts) {
     parts.control.lose();
   }
 
-  /**
-   * Says that an answer was lost. Whoever has pressed something reads last what to do, which says more than that the
-   * line is down.
-   */
+  /** Says that an answer was lost. What to do is said last, for it tells more than that the line is down. */
   function loseAnswer(error: unknown, told = textOfFailure(error)): void {
     const isCut = isUnanswered(marksOf(error));
     if (isCut) parts.tools.warn(told);
@@ -263,7 +184,7 @@ export function createQueue(parts: Parts) {
     } else if (event === 'scroll') {
       return undefined;
     } else if (event === 'input') {
-      texts.delete(node);
+      fields.drop(node);
       // A press on "Enviar" must not send what stood there before.
       for (const entry of waiting) entry.isVoid ||= ACTIONS.includes(entry.event);
       parts.tools.notice(VIEW_CHANGED);
@@ -274,7 +195,7 @@ export function createQueue(parts: Parts) {
   }
 
   return {
-    /** True when nothing is on its way, so what the server says is how things are. */
+    /** While this is true, what the server says is how things are. */
     isIdle,
 
     /** Whether a press or a key of the user's is on its way. Letters are kept by themselves. */
@@ -284,10 +205,11 @@ export function createQueue(parts: Parts) {
           generation === state.generation && ACTIONS.includes(event) && typeof data !== 'function',
       ),
 
-    hasSent,
+    hasSent: fields.hasSent,
+    catchUp: fields.catchUp,
 
     /**
-     * Has an input sent in its turn. `data` may be a function, which is asked when it leaves. Answers nothing when the
+     * Sends an input in its turn. `data` may be a function, which is asked when it leaves. Answers nothing when the
      * input has become pointless.
      */
     enqueue(
@@ -325,10 +247,7 @@ export function createQueue(parts: Parts) {
       }
     },
 
-    /**
-     * Does something else that acts on the server, in its turn. `task` delivers it under the number that is next by
-     * then.
-     */
+    /** Does something else that acts on the server, in its turn. `task` sends it under the number that is next then. */
     queueOperation<Answer extends { next: number; revision?: number; result?: { revision?: number } }>(
       task: () => Promise<Answer>,
       tellsRefusal = false,
@@ -362,38 +281,26 @@ export function createQueue(parts: Parts) {
       });
     },
 
-    /**
-     * Takes in what has become of what was on its way when control was lost. The view has the server's fields as they
-     * are.
-     */
+    /** Learns what became of the inputs under way when control was lost. The view shows what the fields hold now. */
     learn(receipt: ReceiptAnswer['receipt'] = null): void {
       const { edited, editorVersion } = (receipt?.result ?? {}) as Partial<CommandResult>;
-      if (edited) cutSent(edited);
+      if (edited) fields.cutSent(edited, waiting);
       const last = unsettled.at(-1);
-      if (last) keepVersion(last, editorVersion);
+      if (last) fields.keepVersion(last, editorVersion);
       for (const node of parts.edits.all().keys()) {
         const value = view.textOf(node);
         if (typeof value !== 'string') continue;
         // Once the last input is written down, all before it have acted. It may be the key that sent an earlier text.
         const isOpen = receipt?.status !== 'committed' && last?.event === 'input' && last.node === node;
-        if (receipt && last && !isOpen) cutSent({ node, value });
-        else if (hasSent(node, value)) texts.set(node, value);
-        else texts.delete(node);
+        if (receipt && last && !isOpen) fields.cutSent({ node, value }, waiting);
+        else fields.noteShown(node, value);
       }
       unsettled = [];
     },
 
-    /** Does what has waited for the end of an input method's work. */
-    catchUp(): void {
-      for (const { node, before, value } of late) cutField(node, before, value);
-      late = [];
-    },
-
     /** Forgets what the fields hold: the server has begun anew, or somebody else may have written. */
     forgetTexts(): void {
-      texts.clear();
-      textsBefore.clear();
-      late = [];
+      fields.forget();
       unsettled = [];
     },
   };
