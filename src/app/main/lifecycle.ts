@@ -86,8 +86,8 @@ export function showFullDisk({ shell }: MainContext): Promise<void> {
 }
 
 /**
- * Tells why the start has failed, and ends a process without a window: it would keep the single-instance lock and make
- * every later launch show nothing.
+ * Logs why the start has failed. A process without a window also tells its user, and ends: it would keep the
+ * single-instance lock and make every later launch show nothing.
  */
 export async function handleFailedStart(
   context: MainContext,
