@@ -104,10 +104,7 @@ export const TOOLS = 'surfaceTools';
 export interface PageTools {
   /** False when the browser shows no notifications. */
   notify(id: number, title: string, body: string): boolean;
-  /**
-   * Has a document without the focus pretend to have it. True when it does so; the page then hears nothing of focus
-   * until `returnFocus`.
-   */
+  /** Whether the document lacks the focus. The page then hears nothing of focus until `returnFocus`. */
   borrowFocus(): boolean;
   returnFocus(): void;
   /** Holds the clipboard's bytes of that type and answers their number; null when it has none. */

@@ -78,7 +78,7 @@ export interface SiteOptions {
   permissions: readonly Permission[];
   /** Whether the server is there. Asked at each request to the site; while it is false, none leaves the browser. */
   isServed(): boolean;
-  /** The document that the window shows while it is not, in HTML. */
+  /** The document, in HTML, that the window shows while the server is not there. */
   whileAbsent: string;
   /**
    * A header that goes with what the window's own page asks of the site. No frame in it and no other window can send

@@ -6,7 +6,7 @@ export interface Size {
 }
 
 export interface Looks {
-  /** A colour such as #rrggbb. */
+  /** Written as #rrggbb. */
   backgroundColor: string;
   appear: 'maximized' | 'hidden' | Size;
   backgroundThrottling: boolean;

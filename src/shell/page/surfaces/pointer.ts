@@ -8,7 +8,7 @@ const CROSSINGS = [
   ...(['pointerover', 'pointerout', 'pointerenter', 'pointerleave', 'pointercancel'] as const),
   ...(['mouseover', 'mouseout', 'mouseenter', 'mouseleave'] as const),
 ];
-/** Events that are only listened to: otherwise every scroll of the page would wait for this script. */
+/** Events that are never prevented here: if they could be, every scroll of the page would wait for this script. */
 const SCROLLS = ['wheel', 'touchstart', 'touchmove', 'touchend', 'touchcancel'] as const;
 
 /** Gives each gesture to whoever was pressed, wherever it ends. The page hears nothing of the shell's gestures. */
