@@ -8,7 +8,7 @@ import { MiB } from '../../../base/sizes.ts';
 import { waits } from '../../waits.ts';
 import type { ServerProgram } from './program.ts';
 
-/** Lists the processes, each with its environment, in lines of any length. */
+/** What `ps` has to list: the processes, each with its environment, in lines of any length. */
 const TABLE = ['-axEww', '-o', 'pid=,uid=,ppid=,command='];
 const TABLE_MS = 5_000;
 const TABLE_MAX = 64 * MiB;

@@ -88,7 +88,7 @@ export function aTexto(html: string): string {
   const source = corta(html, ENTRADA_MAX);
   const chunks: Chunk[] = [];
   let href = '';
-  /** The attachment that the cursor is in. What the page shows inside is dropped when it ends: its path says all. */
+  /** The attachment that is being read. What the page shows inside is dropped when it ends: its path says all. */
   let attachment: { from: number; depth: number } | undefined;
 
   const add = (text: string) => void chunks.push({ text });

@@ -16,8 +16,8 @@ const CACHE_MAX = 32 * MiB;
 const PIECE = 256 * KiB;
 
 /**
- * What stands around the list and between its pairs. Neither can stand inside a text of JSON, where quotation marks and
- * line breaks are escaped.
+ * What stands before the list, and between its pairs. Neither can stand inside a text of JSON, where quotation marks
+ * and line breaks are escaped.
  */
 const LIST = ',"e":[';
 const NEXT_PAIR = ',\n';

@@ -25,7 +25,7 @@ export function registerFlowMaker(context: MainContext, { accounts, agents, turn
   const { promises } = services.fs;
   const { leases, settings, models } = accounts;
 
-  /** Leases a key, always a new one: nobody tries again after a failure. */
+  /** Leases a credential, always a new one: nobody tries again after a failure. */
   const lease = () => leases.withProviderLock('claude', () => leases.subscriptionsCredential('claude', true));
 
   function forget(reqId: string): void {
