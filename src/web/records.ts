@@ -44,7 +44,7 @@ export interface NativeDialog {
   id: string;
   kind: 'folder' | 'browse';
   title: string;
-  /** The handle of a folder, as everywhere here: a browser never names a path. */
+  /** The handle of the folder that it opens at. A browser never names a path. */
   defaultFolder: string;
   /** The free name of a new folder, when one is offered. Then `defaultFolder` cannot be chosen itself. */
   newFolder?: string;
@@ -87,7 +87,7 @@ export interface AuthAttempt {
   provider: string;
   kind: 'auth';
   title: string;
-  /** Whether the user is given a code there, which the program waits for. */
+  /** Whether the provider gives the user a code, which the program waits for. */
   needsCode: boolean;
   /** The address of the provider's page. Empty until the program has told it. */
   url: string;

@@ -21,7 +21,7 @@ export interface State {
   isController: boolean;
   /** Grows whenever what was begun before must come to nothing. */
   generation: number;
-  /** The oldest state that may still come: the server has confirmed what this one shows. */
+  /** The revision of the oldest state that may still be shown: the server has confirmed as much. */
   revisionFloor: number;
   lastRevision: number;
   /** True while the view changes, so what the page tells of it is no doing of the user's. */

@@ -43,8 +43,8 @@ export interface View {
   /** Whether the server takes this picture or file back into a rich field that it was taken out of. */
   owns(field: Element, id: string): boolean;
   /**
-   * Makes what the user's text has for a file the file itself, which the server has put there by now. `standIn` is that
-   * element.
+   * Takes `standIn`, which the user's text has in place of a file, for the file itself: the server has put that there
+   * by now.
    */
   mergeUpload(receipt: EditorReceipt, standIn: Element): void;
 }

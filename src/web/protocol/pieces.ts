@@ -3,7 +3,7 @@
 /** A text in pieces. What is written anew each time stands between them as an `Open` of its own. */
 export type Pieces<Open> = readonly (Uint8Array | Open)[];
 
-/** A text, which is one piece while it is short. */
+/** A text, in pieces unless it is short. */
 export type Written<Open> = string | Pieces<Open>;
 
 export interface Part<Open> {

@@ -105,7 +105,7 @@ export function forwardPointer(parts: Parts): Gestures {
       breakOff();
       return;
     }
-    // For one, dragging a divider marks no text.
+    // Dragging a divider marks no text, for example.
     const isMarking = own.isPrevented && selectedText() !== '' && !isEditable(document.activeElement);
     if (isMarking) getSelection()?.removeAllRanges();
     const data = fieldsOf(event);

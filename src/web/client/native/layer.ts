@@ -14,8 +14,8 @@ export const isLayerOpen = () => document.querySelector('dialog:modal') !== null
 export function createLayer({ state }: Parts, properties: Partial<HTMLDialogElement>): Layer {
   const element = make('dialog', { tabIndex: -1, ...properties });
   let putCaretBack = () => {};
-  // The browser gives the field that had the focus back that alone, without a caret, and it would take no letter. A
-  // rich one would begin at its start.
+  // The field that had the focus gets it back, but no caret, and would take no letter. A rich one would begin at its
+  // start.
   element.addEventListener('close', () => {
     const field = document.activeElement;
     if (isLayerOpen() || !isEditable(field)) return;

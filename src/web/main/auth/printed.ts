@@ -4,7 +4,7 @@ import type { Tail } from '../../../base/tail.ts';
 import { authorizationLink } from '../../protocol/authorization.ts';
 
 const BREAK = /[\s"'<>\p{Cc}]+/u;
-/** A device's code, and something that follows it, or it may still grow. */
+/** A device's code. Something has to follow it, or it may still grow. */
 const DEVICE_CODE = /(?<![\w-])[A-Z\d]{4,6}-[A-Z\d]{4,6}(?=[^\w-])/;
 
 /** The whole words that were printed: the last may still grow, and the first may have lost its beginning. */
