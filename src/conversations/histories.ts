@@ -59,8 +59,8 @@ function sharedStart(ours: History, theirs: History, base: History): number {
 }
 
 /**
- * Whether a message is a word that may be lost. A note of the application is none, to the user or to the agent alone. A
- * task is one of the user's, also when hidden.
+ * Whether a message is a word that must not get lost. A note of the application is none, to the user or to the agent
+ * alone. A task is one of the user's, also when hidden.
  */
 const isWord = (message: ChatMessage) =>
   isRecord(message) && !_esAviso(message) && Boolean(!message._hidden || message._taskExecution);

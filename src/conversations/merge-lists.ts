@@ -18,7 +18,7 @@ export interface ListJoin {
   join(ours: readonly Conversation[]): Conversation[];
 }
 
-/** Puts both lists in order. Ours keep theirs, and each new chat of the others stands behind its neighbour there. */
+/** Joins both lists: ours in its order, and each new chat of theirs behind the one that it follows in their list. */
 function inOrder(ours: Conversation[], theirs: readonly Conversation[]): Conversation[] {
   const known = new Set(ours.map(({ id }) => id));
   const following = new Map<string, Conversation[]>();

@@ -1,4 +1,5 @@
-// Whether a chat waits for its agent. Asked wherever a queued message could overtake or relaunch such a task.
+// Whether a chat waits for its agent. Asked wherever a queued message could overtake a cut or waiting task, or relaunch
+// it early.
 
 import { attempt } from '../base/answer.ts';
 import type { Cancel } from '../base/clock.ts';

@@ -9,11 +9,9 @@ export const waits = {
   lookAgain: 4_000,
   /** How long a notice of the store stays: longer than other toasts, for it comes only once. */
   storeNotice: 12_000,
-  /**
-   * How long it stays why something that the user asked for was not done: that takes longer to read than other toasts.
-   */
+  /** How long a refusal stays: why something was not done takes longer to read than other toasts. */
   refusalNotice: 6_000,
-  /** How long it stays how an import or an export ended, for a user who may have looked away meanwhile. */
+  /** How long the outcome of an import or an export stays, for a user who may have looked away meanwhile. */
   transferNotice: 8_000,
   /** From opening a workspace to showing a chat in it, while its own chats load. */
   workspaceSettles: 350,

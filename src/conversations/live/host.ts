@@ -127,7 +127,7 @@ export interface ChatHost extends ChatScreen {
 
   /** Whether the card is this chat's to work on. The manager has those whose agent is gone, or that never had one. */
   isAgentOf(card: { agentConvId?: string }): boolean;
-  /** What the chat does for its cards as a group. Only the manager has one, so its messages need not name them. */
+  /** The chat's cards as a group. Only the manager works on them so, and its messages need not name them. */
   readonly cardGroup?: {
     /** Lets the group begin anew with what it may spend. */
     kbResetZuvNudge(): void;

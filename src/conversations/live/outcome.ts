@@ -51,7 +51,9 @@ export interface OutcomeState {
 
   /** The last of the done lines that are being saved; the queue waits for it. turns sets it, too. */
   _lineaEnVuelo?: Promise<unknown> | null;
-  /** The key of the chat whose queue waits for its review line. turns, manager and cards set it, too. */
+  /**
+   * The key of the chat whose queue waits until its review line is written again. turns, manager and cards set it, too.
+   */
   _lineaEspera?: string | null;
 }
 
@@ -92,7 +94,7 @@ export interface CardRunState {
 }
 
 /**
- * These fields with nothing in them but the card of the next message: a composer that keeps its words keeps the card
+ * These fields with nothing in them. The card of the next message stays: a composer that keeps its words keeps the card
  * that goes with them.
  */
 export const noCardRun = (): Fresh<CardRunState, '_guardandoLineas' | '_pendingKbCard'> => ({

@@ -202,7 +202,7 @@ export interface SupervisionState {
 }
 
 /**
- * These fields with nothing in them but a question under way. Without a live copy of the budget, the first judgement
+ * These fields with nothing in them. A question under way stays. Without a live copy of the budget, the first judgement
  * takes up the one that is stored with the chat.
  */
 export const noSupervision = (): Fresh<SupervisionState, '_stuckChecking'> => ({

@@ -105,7 +105,9 @@ export function createChanges(
     };
   }
 
-  /** Whether a chat that the page sends stays deleted. It comes back only if it is the chat, and used again. */
+  /**
+   * Whether a chat that the page sends stays deleted: without messages, or with none newer than its deletion elsewhere.
+   */
   function staysDeleted(sent: Conversation, isProof: boolean): boolean {
     if (!deleted.isBuried(sent.id)) return false;
     if (historyOf(sent).length === 0) return true;

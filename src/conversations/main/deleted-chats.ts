@@ -27,9 +27,7 @@ export function createDeletedChats(services: Services, convFile: string, replace
     isUnwritten = true;
   }
 
-  /**
-   * Takes in what the file holds, and replaces one that makes no sense. False when it cannot be read, and must stay.
-   */
+  /** Takes in what the file holds: nothing, if it makes no sense. False when it cannot be read, and so must stay. */
   function takeIn(): boolean {
     const read = readFileBounded(services.fs, path, SIZE_MAX);
     if (!read.ok && read.reason !== 'enoent') return false;

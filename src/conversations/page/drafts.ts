@@ -1,4 +1,4 @@
-// Stores the unsent words and attachments of all chats now and then, so that they outlive the page.
+// Stores the unsent words and attachments of all chats as they change, so that they outlive the page.
 import type { Cancel } from '../../base/clock.ts';
 import { beforeLeaving } from '../../shell/page/index.ts';
 import { showSentence, showToast } from '../../ui/page/index.ts';

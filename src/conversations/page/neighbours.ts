@@ -147,7 +147,7 @@ export interface Neighbours {
   /** The application's words in a turn's request. */
   turnContext(panel: ChatPanel): Promise<string>;
   shortcuts: { closeShortcutText(): string };
-  /** The phone's window. `turnOver`: a turn of the chat has ended, and a phone may wait for what it said. */
+  /** The link to a phone. `turnOver`: a turn of the chat has ended, and a phone may wait for what it said. */
   telegram: { openWindow(): void; turnOver(host: ChatHost): void };
   /** Whether an update is under way, whose overlay takes every key and click. */
   updates: { holdsInput(): boolean };

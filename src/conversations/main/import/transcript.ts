@@ -8,7 +8,7 @@ import type { ImportedSession } from '../../imported.ts';
 import { parseFields } from './fields.ts';
 import { linesOf } from './lines.ts';
 
-/** How much of a transcript is looked at, first and then. Most tell at once, and a user may have thousands. */
+/** How much of a transcript is looked at: at first, and if that tells nothing. A user may have thousands. */
 const LOOKS = [16 * KiB, 512 * KiB];
 const HEAD_LINES = 200;
 const TAIL_BYTES = 48 * MiB;

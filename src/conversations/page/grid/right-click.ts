@@ -1,4 +1,4 @@
-// A right click in a chat: text has the edit menu, everything else the menu of the chat.
+// A right click in a chat: fields and selected text have the edit menu, everything else the menu of the chat.
 import { isEditable } from '../../../shell/page/index.ts';
 
 /** How near the selection a click counts as on it, in px: half of what parts the letters of two lines. */
@@ -13,7 +13,7 @@ function isOnSelection({ clientX: x, clientY: y }: MouseEvent): boolean {
   );
 }
 
-/** Opens the chat's menu at a right click, unless that was on text. `open` gets the pointer's place. */
+/** Opens the chat's menu at a right click, but not in a field or on selected text. `open` gets the pointer's place. */
 export function offerChatMenu(chat: HTMLElement, open: (x: number, y: number) => void): void {
   let wasOnSelection = false;
   // A Mac selects the word under the pointer before it tells of the click.

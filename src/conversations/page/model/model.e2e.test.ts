@@ -26,7 +26,7 @@ async function openDesk(scene: ChatScene = {}) {
     neighbours.turns.continueAfterError = (panel) => log.push(`continue ${panel.model}`);
     const panelWith = (fields: Partial<ChatPanel>, cards: string[] = []): ChatPanel =>
       Object.assign(conversations.createPanel(), fields, { _turnTaskCards: new Map(cards.map((id) => [id, null])) });
-    /** Adds the manager's chat as that does it: a history of its own, and its model in page storage. */
+    /** Adds the manager's chat as the manager does: a history of its own, and its model in page storage. */
     const addManager = (panel: ChatPanel, history: ChatMessage[] = []) =>
       conversations.addChat({
         ...conversations.hostOf(panel),

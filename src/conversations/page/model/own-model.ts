@@ -7,8 +7,8 @@ import type { ChatPanel } from '../panel.ts';
 import { chatState } from '../state.ts';
 
 /**
- * The key of the chats whose users have chosen the application's model. One without a stored model may have chosen that
- * or nothing at all; only a choice beats a card.
+ * The key of the chats for which the user has chosen the application's model. One without a stored model may have that
+ * choice or none at all; only a choice beats a card.
  */
 export const APP_MODEL_CHATS_KEY = 'agentesModeloApp';
 

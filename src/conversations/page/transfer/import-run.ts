@@ -1,4 +1,4 @@
-// Makes chats in new workspaces of the ticked rows. What an import has made stays, however it ends.
+// Makes the ticked rows into chats in new workspaces. What an import has made stays, however it ends.
 import { attemptAsync } from '../../../base/answer.ts';
 import { timedId } from '../../../base/ids.ts';
 import { type BusyHold, holdBusy, showToast, t } from '../../../ui/page/index.ts';

@@ -4,7 +4,7 @@ import type { TaskKey } from '../../task-fields.ts';
 
 type Name = TaskKey | null | undefined;
 
-/** Whether a task is unfinished, or waits for the user's answer, and he has not stopped it. */
+/** Whether a task may still go on: unfinished or waiting for the user's answer, and not stopped by him. */
 const isOpenTask = ({ role, _taskPending, _taskWaitingUser, _taskStopped, _taskRetired }: ChatMessage) =>
   role === 'user' && Boolean(_taskPending ?? _taskWaitingUser) && !_taskStopped && !_taskRetired;
 
