@@ -19,7 +19,7 @@ interface Decisions {
    * The user's word on each workspace. Those on deleted ones stay: a Ctrl+Z or another computer may bring them back.
    */
   may: Record<string, boolean>;
-  /** Where each workspace was when the page last told of it, without those that are gone: they refuse nothing more. */
+  /** Where each workspace was when the page last told of it. Those that are gone are left out, and refuse nothing. */
   folders: Record<string, string>;
   /** Whether what is there at the first meeting is the user's own. */
   isOwn?: boolean;

@@ -34,7 +34,8 @@ export function cleanupBrokenProjectLinks({ services }: MainContext): void {
 }
 
 /**
- * Deletes the tree of older versions, unless the CLI still reaches it: by itself, or by a link not yet brought over.
+ * Deletes the tree of older versions, unless the CLI still reaches it: as its own projects folder, or by a link not yet
+ * brought over.
  */
 export async function cleanupOldProjectTree(services: Services, root: string): Promise<void> {
   const { fs, folders } = services;

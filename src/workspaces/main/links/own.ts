@@ -26,7 +26,10 @@ export function isOwn({ services: { fs }, known }: Judge, folder: string, path: 
 export const memoryOf = (folder: string, isRoot = folder === dataRoot.zuvRootPath) =>
   isRoot ? join(zuvPaths(folder).data, 'agent') : zuvPaths(folder).data;
 
-/** Where links would take Claude's memory and transcripts instead, also links under names that anyone can guess. */
+/**
+ * Where links would take Claude's memory and transcripts instead. Claude looks for some under names that anyone can
+ * guess, so a link may lie in wait there.
+ */
 export async function placesOutside(fs: FileSystem, folder: string, memory = memoryOf(folder)): Promise<string[]> {
   // Out there may be everything.
   if (!leadsInto(fs, memory, folder)) return [realPathOf(fs, memory)];

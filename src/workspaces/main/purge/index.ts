@@ -39,7 +39,7 @@ type Stage = 'move' | 'release' | 'empty' | 'resume';
 
 const MESSAGE_CAP = 200;
 
-/** The stages that a request for this one lets settle first, on the same folder. */
+/** The stages that a request for each one lets settle first, on the same folder. */
 const WAITS_FOR: Record<Stage, Stage[]> = {
   resume: ['move'],
   move: ['resume'],
