@@ -3,7 +3,7 @@ export { discardPanel, disconnectPillObserver } from './discard.ts';
 export { unfold } from './folding.ts';
 export { followEnd, holdPlace, pinIfFollowing, releasePlace, resumeFollowing } from './following.ts';
 export { halfPanel, isHalfPanel, loadHalfState, setHalfConv } from './half-state.ts';
-export { applyGrid, applyHalfView, relayout, resetSizes, setHalfView } from './layout.ts';
+export { applyHalfView, relayout, resetSizes, setHalfView } from './layout.ts';
 export { offerChatMenu } from './right-click.ts';
 export { acceptPlace, measure } from './scroll-place.ts';
 export { jumpToEnd, jumpToStart, keepingPlace, scrollAllToBottom, scrollToBottom } from './scrolling.ts';
