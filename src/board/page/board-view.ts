@@ -17,7 +17,7 @@ export const boardView = {} as Neighbours['board'];
 
 export const cardClaims = {} as Claims;
 
-/** Moves cards that an earlier start gave up to "Para revisar". It is there once `start` has run. */
+/** Puts the cards that an earlier start gave up into "Para revisar". It is there once `start` has run. */
 export let startSweep: () => void;
 
 export function fillBoardView(): void {

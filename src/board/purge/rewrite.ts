@@ -4,8 +4,8 @@ import { type Fields, isRecord } from '../../base/json.ts';
 import { type Entry, type Span, scanJson } from './json-spans.ts';
 
 /**
- * Empties also what no parser shows. It drops the earlier values of a repeated key, but their bytes are there and may
- * hold a purged card.
+ * Cleans what no parser shows: the earlier values of a repeated key. A parser drops them, but their bytes are there and
+ * may hold a purged card.
  */
 export interface Cleaner {
   namesPurged(text: string): boolean;

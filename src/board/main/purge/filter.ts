@@ -29,7 +29,7 @@ export function createPurgeFilter(context: MainContext, folder: BoardFolder): Pu
   let basis: { board: unknown; purged: number; from: number; until: number } | undefined;
   let edit: ChatEdit | undefined;
 
-  /** Looks whether the board has changed. With nothing purged, it looks only now and then. */
+  /** Looks whether the board has changed; with nothing purged and its files untouched, only now and then. */
   async function lookAtBoard(): Promise<void> {
     const now = context.services.clock.monotonic();
     if (folder.known && folder.purged.size === 0) {

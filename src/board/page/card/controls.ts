@@ -11,7 +11,7 @@ import { workspaceOfChat } from './real-workspace.ts';
 const NO_CHAT = 'Ese chat ya no existe.';
 const NO_WORKSPACE = 'No encuentro el espacio de trabajo de ese agente.';
 
-/** Starts the card, unless it was moved, started or deleted since ▶ was drawn. */
+/** Starts the card, unless it was completed, started or deleted since ▶ was drawn. */
 export function playCard(cardId: string): void {
   const board = kbRealBoardOf(session.live.KB, cardId);
   const card = board?.cards[cardId];

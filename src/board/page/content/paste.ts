@@ -98,7 +98,7 @@ async function insertFiles(paste: Paste, files: File[]): Promise<void> {
 
 /**
  * Types a text at the caret, by commands that the browser can take back. They take seconds for very many lines, which
- * are therefore put in as they are.
+ * therefore go in without one.
  */
 function typeText(host: HTMLElement, text: string): void {
   const lines = text.split(/\r\n?|\n/);

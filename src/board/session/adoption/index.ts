@@ -107,7 +107,8 @@ export function createAdoption(core: SessionCore): Adoption {
   }
 
   /**
-   * Tells of cards that are gone with the board of before. `onDisk` holds the deletions of this page that now stand.
+   * Tells which of the cards in `shown` the live board has lost. `onDisk` holds the deletions of this page that now
+   * stand.
    */
   function tellOfLost(shown: readonly KanbanCard[], onDisk: object): void {
     const staying = new Set(cardIds(live.KB));

@@ -8,7 +8,7 @@ export type Versions<T> = readonly [was: T | undefined, our: T, their: T];
 export interface Judge {
   /** Decides where both sides made a change. */
   rules: Side;
-  /** Whether both did somewhere. */
+  /** Whether there was such a place. */
   clashed: boolean;
   /** What is known already, by key. The version on which both last agreed is not asked there. */
   known?: ReadonlyMap<string, Verdict>;

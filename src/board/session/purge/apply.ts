@@ -37,8 +37,8 @@ function scrubKeptPhotos({ storage }: SessionCore, ids: ReadonlySet<string>): vo
 }
 
 /**
- * Whether a JSON text, or one inside it, may name one of these cards. Parsing all the long texts would hold the page, and
- * most of them name none.
+ * Whether a JSON text, or one inside it, may name one of these cards. Parsing all the long texts would hold the page,
+ * and most of them name none.
  */
 function nameSearch(ids: Iterable<string>): (text: string) => boolean {
   const names = [...ids];
