@@ -19,7 +19,7 @@ export interface DueReply {
   id: string;
   chat: string;
   text: string;
-  /** Notes that its messages are answered, once it is certain to arrive. */
+  /** Notes with its messages how much their phone was told, once the reply is certain to arrive. */
   markTold(): void;
 }
 
@@ -114,8 +114,8 @@ export function dueReplies(history: readonly ChatMessage[], { isAtRest, ending }
 }
 
 /**
- * Tells each phone once that its messages wait in a chat that rests, if it has heard nothing of them yet. `reason`:
- * why, when the chat goes on by itself.
+ * The notices that messages wait in a chat that rests, one for each phone that has heard nothing of its own yet.
+ * `reason`: why, when the chat goes on by itself.
  */
 export function restReplies(messages: readonly ChatMessage[], reason: string | undefined): DueReply[] {
   const untold = messages.filter(({ _tgTold }) => _tgTold === 0);
