@@ -2,7 +2,7 @@ import { chatInFront } from '../keys/front.ts';
 
 export type PlainField = HTMLInputElement | HTMLTextAreaElement;
 
-/** The types of an input that takes words. Any other would drop the number or date that it holds. */
+/** The types of an input that takes words. Any other would take them for its value, or drop its number or date. */
 const TEXT_INPUTS = new Set(['text', 'search', 'url', 'tel', 'email', 'password']);
 
 export const isPlainField = (element: Element): element is PlainField =>

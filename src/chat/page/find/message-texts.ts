@@ -35,7 +35,7 @@ function doneText({ appActions, appSummary, appSoloRegistro }: ChatMessage): str
   return (appSoloRegistro && line?.full) || (line?.short ?? '');
 }
 
-/** The texts of a message, each whole to a search. Not for a card's message: only the board knows its words. */
+/** The texts of a message; no match spans two. Not for a card's message: only the board knows its words. */
 export function textsOf(message: ChatMessage): string[] {
   if (message._system || message._hidden) return [];
   const text = dispText(message);

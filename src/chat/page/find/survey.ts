@@ -41,7 +41,7 @@ function* readText(pieces: Piece[], element: Element, pattern: RegExp, holder?: 
   }
 }
 
-/** Finds the matches of a text that is drawn whole and holds no marks. */
+/** Finds the matches of a text that is drawn whole. It must hold no marks, nor may the list that `surveyChat` gets. */
 export function* surveyText(container: Element, pattern: RegExp): Work<Piece[]> {
   const pieces: Piece[] = [];
   yield* readText(pieces, container, pattern);
