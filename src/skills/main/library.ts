@@ -53,7 +53,7 @@ async function takeInLibrary(context: MainContext, library: string, global: stri
   if (lacking.length > 0) await copyTogether(context, lacking, global);
 }
 
-/** Whether the library is a link of the user's own. That is kept as a folder is: it tells where the library was. */
+/** Whether the library is a link of the user's own. It is kept to tell where that was, also while its drive is away. */
 function isOwnLink(fs: FileSystem, library: string): boolean {
   if (!statusOf(fs, library)?.isSymbolicLink()) return false;
   return !isSkillsFolder(resolve(dirname(library), fs.readlinkSync(library)));

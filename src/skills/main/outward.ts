@@ -7,9 +7,9 @@ import { isAtOrBelow } from '../../base/paths.ts';
 const DRAFT = '.partial';
 
 /**
- * Makes such links absolute, because a relative one leads nowhere from another skills folder. `skill` is the skill
- * itself or a copy of it, `original` its place, and `coming` are the entries of that skills folder that come along:
- * all, unless given.
+ * Makes the links that lead out of a skill absolute, because a relative one leads nowhere from another skills folder.
+ * `skill` is the skill itself or a copy of it, `original` its place, and `coming` are the entries of that skills folder
+ * that come along: all, unless given.
  */
 export async function anchorOutwardLinks(
   fs: FileSystem,
