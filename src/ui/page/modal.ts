@@ -4,7 +4,7 @@ import { focusNextControl } from './popup.ts';
 export interface ModalOptions {
   /** Takes the focus when the layer comes to the front. */
   focus: HTMLElement;
-  /** What Escape does. Without it, nothing happens while the layer is in front. */
+  /** What Escape does while the layer is in front; nothing when absent. */
   onEscape?: () => void;
 }
 

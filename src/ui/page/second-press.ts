@@ -10,7 +10,7 @@ const placeAt = ({ target }: Event) =>
 
 let pressed: Element | null = null;
 
-/** Drops the second half of a double click unless it hits what the first did, and not what lies there by now. */
+/** Drops the second half of a double click when something else lies there by now, such as the button that agrees. */
 function swallowStray(event: MouseEvent): void {
   if (event.detail < 2) pressed = placeAt(event);
   else if (placeAt(event) !== pressed) {
