@@ -6,7 +6,7 @@ export interface Tail {
   add(piece: string): void;
 }
 
-/** Makes an empty one. Whenever its text passes `max` characters, the last half of that stays. */
+/** Makes an empty tail. Whenever its text passes `max` characters, the last half of that stays. */
 export function createTail(max: number): Tail {
   const tail = {
     text: '',

@@ -50,7 +50,7 @@ async function copyLink(job: Job, source: Place, target: Place): Promise<void> {
   }
 }
 
-/** Copies by a clone, which shares the blocks of its source and takes neither time nor room. Few disks have them. */
+/** Copies by a clone, which shares the blocks of its source and takes neither time nor room. Some disks have none. */
 async function tryClone(job: Job, source: Place, target: Place): Promise<boolean> {
   const { promises, constants } = job.fs;
   if (!job.clones) return false;

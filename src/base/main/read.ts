@@ -24,7 +24,7 @@ export function isMissing(failure: unknown): boolean {
   return codeOf(failure) === 'ENOENT';
 }
 
-/** Opens a file and its size, which is that of the file being read even when the path is replaced. */
+/** Opens a file, and tells `use` its size: that of the file being read, even when the path is replaced. */
 function withFile<T>(fs: FileSystem, file: string, use: (fd: number, size: number) => T): T {
   // Without O_NONBLOCK, opening a FIFO waits for a writer for ever.
   const fd = fs.openSync(file, fs.constants.O_RDONLY | fs.constants.O_NONBLOCK);

@@ -23,7 +23,7 @@ export type Disk = Pick<Services, 'fs' | 'platform'>;
 /** Addresses outside this computer. A feature adds its own when it lands. */
 export interface Endpoints {
   xaiConsole: string;
-  /** The origins of the provider's services, without a closing slash. */
+  /** The origins of Grok's services, without a closing slash. */
   xaiWeb: string;
   xaiAccounts: string;
   xaiAuth: string;
