@@ -21,9 +21,7 @@ export interface ShareAccount {
 
 /** The service through which users share. */
 export interface ShareService {
-  /**
-   * Asks the service, and never rejects. Unless told, an answer has at most 8 MiB and the time that its route needs.
-   */
+  /** Asks the service, and never rejects. Unless told, an answer may have 8 MiB and the time that its route needs. */
   shareCall(path: string, body?: object, maxBytes?: number, timeoutMs?: number): Promise<ShareAnswer>;
   /** Null while this installation names no service or no account there: then nothing is asked, made or planned. */
   account: ShareAccount | null;

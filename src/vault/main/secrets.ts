@@ -26,7 +26,7 @@ export interface Secrets {
    * installation whose seed was brought, is encrypted anew on the way.
    */
   readEncStore(file: string): string;
-  /** Writes a private store, flushed, and whole or not at all. The caller knows whether the old one may be replaced. */
+  /** Writes a private store, flushed, whole or not at all. The caller must know whether the old one may be replaced. */
   writeEncStore(file: string, text: string): void;
   /** Throws while the data root is away. Called before the vault, or anything beside it, is touched. */
   requireRoot(): void;

@@ -36,8 +36,8 @@ export function takeDown(vault: Vault, shares: VaultShares, record: VaultShareRe
 
 /**
  * Moves a share from its mirror into the owner's project: his second computer may have kept it there, before it knew
- * that. Only what is shared goes there, as the other person may have put more into the mirror. Answers whether there
- * was one.
+ * that. Only what is shared moves, as the other person may have put more into the mirror. Answers whether there was
+ * one.
  */
 export function bringHome(vault: Vault, shares: VaultShares, record: VaultShareRecord): boolean {
   const { owner, scope } = record;

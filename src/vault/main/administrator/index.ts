@@ -20,8 +20,8 @@ const PASSWORD_NAMES =
   /mac(?:os)?\s*admin|admin(?:istrator)?\s*(?:password|sudo)|sudo\s*password|contrase\S*\s*(?:de\s+)?admin/i;
 
 /**
- * Finds that password: the first that is not blank and that nobody else has written. None, too, while the vault cannot
- * be read.
+ * Finds the administrator's password: the first that is not blank and that nobody else has written. None, too, while
+ * the vault cannot be read.
  */
 function getMacAdminPasswordFromVault({ loadVault }: Pick<VaultStore, 'loadVault'>): string | undefined {
   const projects = [...(attempt(loadVault) ?? [])];

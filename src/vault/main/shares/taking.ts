@@ -11,7 +11,7 @@ import type { OpenedShare } from './opening.ts';
 import type { SharingPorts } from './records.ts';
 import { vaultItemsFor } from './revision.ts';
 
-/** The most bytes of all that others share. Strangers need only an address, and vault and records have an end. */
+/** The most bytes of the records and what others share. Strangers need only an address, and both files have an end. */
 const MOST_RECEIVED = 4 * MiB;
 /** The bytes by which a share may always grow: the numbers of its revisions do. */
 const ALWAYS_FITS = 8;
