@@ -3,6 +3,7 @@ import { dirname, isAbsolute, relative, resolve } from 'node:path';
 import { attemptAsync, codeOf } from '../answer.ts';
 import { MiB } from '../sizes.ts';
 import { flushAsync, flushFolderAsync } from './flush.ts';
+import { withOpenFile } from './open-file.ts';
 import type { Disk, FileSystem } from './services.ts';
 import { isAbsence } from './status.ts';
 import { entriesOf, inLanes, type Place, placeOf } from './tree.ts';
@@ -69,11 +70,10 @@ async function tryClone(job: Job, source: Place, target: Place): Promise<boolean
  * Copies a file to a free name, unflushed. The runtime's `copyFile` spins for ever on a file that gets shorter
  * meanwhile, and the process can then not even exit.
  */
-export async function copyBytes({ promises, constants }: FileSystem, source: Place, target: Place): Promise<void> {
-  const from = await promises.open(source, constants.O_RDONLY | constants.O_NONBLOCK);
-  try {
+export function copyBytes(fs: FileSystem, source: Place, target: Place): Promise<void> {
+  return withOpenFile(fs, source, async (from) => {
     const { size, mode } = await from.stat();
-    const to = await promises.open(target, 'wx', PRIVATE);
+    const to = await fs.promises.open(target, 'wx', PRIVATE);
     try {
       const chunk = Buffer.allocUnsafe(Math.min(size, CHUNK));
       for (let left = size; left > 0; ) {
@@ -86,9 +86,7 @@ export async function copyBytes({ promises, constants }: FileSystem, source: Pla
     } finally {
       await to.close();
     }
-  } finally {
-    await attemptAsync(() => from.close());
-  }
+  });
 }
 
 async function copyContents(job: Job, source: Place, target: Place, without: string[]): Promise<void> {
