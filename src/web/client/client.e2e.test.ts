@@ -33,7 +33,7 @@ test('from the sign-in to an answer, with the next words typed at once', async (
   await say(page, 'añade ñandú €');
   await page.keyboard.type('y luego');
   await expect.poll(() => chat(page).innerText()).toContain('Done.');
-  expect(await composer(page).inputValue()).toBe('y luego');
+  await expect.poll(() => composer(page).inputValue()).toBe('y luego');
   await page.keyboard.press('Enter');
   await expect.poll(() => web.world.claude.runs('turn').length).toBe(2);
   const said = () =>
