@@ -21,12 +21,15 @@ function areWeights(list: unknown, length: number | undefined): list is number[]
 /** The name under which a workspace keeps the sizes of this shape. */
 export const shapeKey = (counts: readonly number[]) => counts.join('x');
 
-/** A copy of what the workspace saved for this shape. Nothing of a layout that does not fit as a whole. */
-export function savedWeights(
-  workspace: Pick<Workspace, 'grid' | 'grids'> | null,
-  counts: number[],
-): Weights | undefined {
-  const { rowFr, colFrByRow } = recordOf(workspace?.grids?.[shapeKey(counts)] ?? workspace?.grid);
+type Sized = Pick<Workspace, 'grid' | 'grids'> | null;
+
+/** What the workspace saved for this shape, else its last sizes, which may be for another one. */
+export const savedSizes = (workspace: Sized, counts: readonly number[]) =>
+  workspace?.grids?.[shapeKey(counts)] ?? workspace?.grid;
+
+/** A copy of the weights that the workspace saved for this shape. Nothing of a layout that does not fit as a whole. */
+export function savedWeights(workspace: Sized, counts: number[]): Weights | undefined {
+  const { rowFr, colFrByRow } = recordOf(savedSizes(workspace, counts));
   const fits =
     areWeights(rowFr, counts.length) &&
     Array.isArray(colFrByRow) &&

@@ -1,6 +1,6 @@
 // A file's content as a list of buffers, which is never joined: that alone would hold up the loop.
 import type { FileHandle } from 'node:fs/promises';
-import { attemptAsync } from '../../base/answer.ts';
+import { withOpenFile } from '../../base/main/open-file.ts';
 import type { FileSystem } from '../../base/main/services.ts';
 import { MiB } from '../../base/sizes.ts';
 
@@ -61,12 +61,8 @@ async function reads(handle: FileHandle, pieces: Buffer[], size: number): Promis
 }
 
 /** Whether the file consists of exactly these bytes. Rejects when it cannot be read. */
-export async function fileHolds(fs: FileSystem, file: string, pieces: Buffer[]): Promise<boolean> {
-  const handle = await fs.promises.open(file, fs.constants.O_RDONLY | fs.constants.O_NONBLOCK);
-  try {
+export const fileHolds = (fs: FileSystem, file: string, pieces: Buffer[]): Promise<boolean> =>
+  withOpenFile(fs, file, async (handle) => {
     const status = await handle.stat();
     return status.isFile() && status.size === sizeOf(pieces) && (await reads(handle, pieces, status.size));
-  } finally {
-    await attemptAsync(() => handle.close());
-  }
-}
+  });

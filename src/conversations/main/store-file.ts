@@ -2,6 +2,7 @@
 // from our own, and spares what has not changed from being read again.
 import { basename } from 'node:path';
 import { attempt, attemptAsync } from '../../base/answer.ts';
+import { withOpenFile } from '../../base/main/open-file.ts';
 import type { Pause } from '../../base/main/pace.ts';
 import { isMissing, readFileBufStrict } from '../../base/main/read.ts';
 import type { Services } from '../../base/main/services.ts';
@@ -81,9 +82,8 @@ export function createStoreFile(services: Services, path: string, replaceFile: R
   /** Whether the file still holds what is known of it. Rejects when it cannot be read. */
   const isUnchanged = async () => known !== undefined && (await fileHolds(fs, path, known.pieces));
 
-  async function readBytes(): Promise<{ bytes: Buffer; stamp: string } | undefined> {
-    const handle = await promises.open(path, fs.constants.O_RDONLY | fs.constants.O_NONBLOCK);
-    try {
+  const readBytes = () =>
+    withOpenFile(fs, path, async (handle) => {
       const status = await handle.stat(EXACT);
       if (!status.isFile()) throw new Error(`${basename(path)} is not a regular file`);
       if (status.size > READ_MAX) throw new Error(`${basename(path)} is too large to be read`);
@@ -96,10 +96,7 @@ export function createStoreFile(services: Services, path: string, replaceFile: R
       const stamp = stampOf(await handle.stat(EXACT));
       if (stamp !== stampOf(status)) throw new FileChanged();
       return { bytes, stamp };
-    } finally {
-      await attemptAsync(() => handle.close());
-    }
-  }
+    });
 
   /** Reads the list. Nothing when there is no file. Rejects for one that cannot be read. */
   async function readList({ pause, parse }: Reading): Promise<FoundList | undefined> {

@@ -2,7 +2,7 @@ import { chatView } from '../../../chat/page/index.ts';
 import { isShown } from '../../../ui/page/index.ts';
 import { activeWs, muestraEnPanel, openWorkspace, workspaceState } from '../../../workspaces/page/index.ts';
 import { sameShape } from '../../grid/shape.ts';
-import { savedWeights, shapeKey } from '../../grid/weights.ts';
+import { savedSizes, savedWeights } from '../../grid/weights.ts';
 import { outside } from '../outside.ts';
 import { backToEnd } from '../record/index.ts';
 import { chatState, gridState } from '../state.ts';
@@ -30,8 +30,7 @@ export function requestNewPanel(): void {
 function applyWsGrid(): void {
   const workspace = activeWs();
   const { rowCounts } = gridState;
-  const saved = workspace?.grids?.[shapeKey(rowCounts)] ?? workspace?.grid;
-  if (!sameShape(saved?.counts, rowCounts)) return;
+  if (!sameShape(savedSizes(workspace, rowCounts)?.counts, rowCounts)) return;
   Object.assign(gridState, savedWeights(workspace, rowCounts));
   applyGrid();
 }

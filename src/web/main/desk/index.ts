@@ -5,6 +5,7 @@ import { attempt, messageOf } from '../../../base/answer.ts';
 import { textOf } from '../../../base/json.ts';
 import { writeCache } from '../../../base/main/write.ts';
 import type { FolderOptions, MenuItem } from '../../../shell/index.ts';
+import { BACKUPS } from '../gateway/downloads.ts';
 import { CalledOff, refuse } from '../gateway/failure.ts';
 import type { AuthBroker, Backups, Desk, HostAnswer } from '../ports.ts';
 import { createFolders, type FolderParts } from './folders.ts';
@@ -42,7 +43,7 @@ export function createDesk(parts: DeskParts) {
   async function offerBackup(): Promise<void> {
     show(PREPARING);
     try {
-      offers.add({ kind: 'download', url: `/backup/${await backups.prepare()}`, isBackup: true });
+      offers.add({ kind: 'download', url: `${BACKUPS}${await backups.prepare()}`, isBackup: true });
       show(READY);
     } catch (failure) {
       show(messageOf(failure));

@@ -1,6 +1,7 @@
 import type { Clock } from '../../../base/clock.ts';
 import { HOUR } from '../../../base/durations.ts';
 import type { LinkEntry, Offer } from '../../records.ts';
+import { BACKUPS } from '../gateway/downloads.ts';
 import { randomToken } from '../gateway/sessions.ts';
 import type { Backups } from '../ports.ts';
 
@@ -10,7 +11,7 @@ const MOST = 100;
 export function createOffers({ now }: Pick<Clock, 'now'>, backups: Pick<Backups, 'has'>) {
   let entries: LinkEntry[] = [];
 
-  const isThere = (entry: LinkEntry) => !('isBackup' in entry) || backups.has(entry.url.slice('/backup/'.length));
+  const isThere = (entry: LinkEntry) => !('isBackup' in entry) || backups.has(entry.url.slice(BACKUPS.length));
 
   function trim(): LinkEntry[] {
     entries = entries.filter((entry) => now() - entry.at < HOUR && isThere(entry)).slice(-MOST);

@@ -10,6 +10,9 @@ import type { Visit } from './requests.ts';
 import { type Resources, typeOf } from './resources.ts';
 
 const SHOWN = /^(image|audio|video)\//;
+/** Where a browser fetches a backup: behind this stands its id. */
+export const BACKUPS = '/backup/';
+
 const A_YEAR = 31_536_000;
 const NO_BACKUP = 'Copia no disponible: espera a que los datos dejen de cambiar y vuelve a exportar';
 
@@ -100,7 +103,7 @@ export function sendResource(fs: FileSystem, visit: Visit, resources: Resources)
 }
 
 export function sendBackup(fs: FileSystem, visit: Visit, backups: Pick<Backups, 'open'>): void {
-  const id = visit.path.slice('/backup/'.length);
+  const id = visit.path.slice(BACKUPS.length);
   const { fd, size, name, release } = backups.open(id) ?? refuse(409, NO_BACKUP);
   visit.response.on('close', release);
   deliver(fs, visit, { fd, size, name, type: 'application/gzip', tag: `"${id}"` });

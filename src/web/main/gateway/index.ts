@@ -9,7 +9,7 @@ import { ensurePrivateFolder } from '../private-folder.ts';
 import { waits } from '../waits.ts';
 import { createControl } from './control.ts';
 import { createStageDiagnostics } from './diagnostics.ts';
-import { sendBackup, sendImage, sendResource } from './downloads.ts';
+import { BACKUPS, sendBackup, sendImage, sendResource } from './downloads.ts';
 import { HttpFailure, refuse } from './failure.ts';
 import { serveFile } from './files.ts';
 import { createInputs } from './inputs.ts';
@@ -147,7 +147,7 @@ export function createGateway(options: GatewayOptions): Gateway {
       default:
         if (method === 'GET' && path.startsWith('/blob/')) return void sendImage(visit, images);
         if (method === 'GET' && path.startsWith('/resource/')) return void sendResource(fs, visit, resources);
-        if (method === 'GET' && path.startsWith('/backup/')) return void sendBackup(fs, visit, backups);
+        if (method === 'GET' && path.startsWith(BACKUPS)) return void sendBackup(fs, visit, backups);
         return refuse(404, 'No encontrado');
     }
   }
