@@ -216,10 +216,12 @@ test('chats that wait in the profile follow the root too', async () => {
   const first = startStore({ stored: [{ id: 'a' }] });
   first.disk.refuse('writev', 'ENOSPC', first.file.path);
   await first.ask('conv:upsert-sync', { id: 'b', folder: '/old/work' });
-  const { ask, context } = startStore({ world: first.context.world });
+  const { ask, store, context } = startStore({ world: first.context.world });
   noteRootMoved(context, '/old');
   dataRoot.zuvRootMovedConv = '/old';
   expect(await ask('conv:load')).toMatchObject([{ id: 'a' }, { id: 'b', folder: join(context.world.root, 'work') }]);
+  // Its write forgets the old root, also that of the next test.
+  await store.convFlushedRef();
 });
 
 test('a restored export copy is followed at the next load, with what was saved meanwhile', async () => {
