@@ -3,10 +3,15 @@ import type { ModelId } from '../accounts/records.ts';
 
 /** What a run did to the world. Absent means unknown and is never read as false. */
 export interface RunEffects {
-  /** Short texts of the real actions, in order; for Claude also of the reading ones. Kept on a stop and a failure. */
+  /**
+   * Short texts of the real actions, in order; for Claude also of the reading ones. Kept on a stop and a failure. What
+   * such an end has cut has the mark of `asUnfinished`.
+   */
   actions?: string[];
   /** What was refused, or still ran when the agent ended, in short texts. None of it stands in `actions`. */
   notDone?: string[];
+  /** The last thing that the agent tried was refused, so it may have left its task there. */
+  refusedLast?: boolean;
   /** An action with side effects may have started. A Claude success leaves it out: there `actions` tells. */
   hadAction?: boolean;
   /** Running it all again can duplicate nothing. Never true for a run that may have acted. */
@@ -90,6 +95,8 @@ export interface RunProgress {
   label?: string;
   /** What the agent is doing now. */
   summary?: string;
+  /** What it goes on doing beside that. */
+  beside?: string[];
   /** Display names of the models really used so far; empty when none did any work. */
   models?: string[];
   /**

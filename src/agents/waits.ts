@@ -35,6 +35,8 @@ export const waits = {
   claudeChoice: 25_000,
   /** From Claude's result to the end of its run, unless it exits first: a rate-limit event may still follow. */
   afterResult: 150,
+  /** The silence after an answer that counts as the end of the run, when the program does not exit. */
+  staysAfterAnswer: 60_000,
   /** From the end of a run to TERM, and to KILL, for a Claude CLI that has answered and stays. */
   reapTerm: 3_000,
   reapKill: 10_000,

@@ -58,7 +58,7 @@ test('an agent that the system kills goes on by itself, and knows what it did', 
   await write('publica');
   await expect.poll(said).toEqual(['publica', 'Done.']);
   expect(runs()).toHaveLength(4);
-  for (const { stdin } of runs().slice(1)) expect(stdin).toMatch(DONE);
+  for (const { stdin } of runs().slice(1)) expect(stdin).toMatch(/En marcha cuando se cortó.*npm test/s);
   expect(panel._cortesExternos).toBe(0);
 });
 

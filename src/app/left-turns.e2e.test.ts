@@ -69,7 +69,7 @@ test('a page that was reloaded or has crashed finds its agent at work, or its an
   expect(errorLog(world).filter((line) => !/render/.test(line))).toEqual([]);
 });
 
-const TOLD = expect.stringMatching(/pregunta a.*publica.*Acciones ya ejecutadas.*npm publish/s);
+const TOLD = expect.stringMatching(/pregunta a.*publica.*En marcha cuando se cortó.*npm publish/s);
 
 /** A thread of Codex is known again by its leased account alone. */
 test.each([

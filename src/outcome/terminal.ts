@@ -1,5 +1,6 @@
 // How the history keeps a turn that was cut or failed, so that nothing repeats what it may have done.
 import { ACCIONES_INCOMPLETAS } from '../accounts/failures/external-kill.ts';
+import { asTold, isUnfinished } from '../agents/unfinished.ts';
 import { type KeyValueStorage, writeStored } from '../base/storage.ts';
 import type { ChatHost } from '../conversations/live/host.ts';
 import { checkpointKey } from '../conversations/record/sent.ts';
@@ -13,6 +14,7 @@ const NOTHING_KNOWN =
   '[El intento anterior se cortó a media tarea y NO consta qué llegó a ejecutar: COMPRUEBA el estado real antes de ' +
   'rehacer nada, y continúa desde donde estuviera]';
 const DONE = '[Acciones ya ejecutadas en el intento anterior — NO las repitas, continua desde donde quedo: ';
+const UNFINISHED = '[En marcha cuando se cortó, o no consta que terminara — COMPRUEBA cómo quedó antes de repetirlo: ';
 const MORE = ' · hay más acciones que no constan aquí: COMPRUEBA el estado real antes de rehacer nada';
 
 export const mayHaveActed = ({ safeToReplay, hadAction, actions }: TurnEffects) =>
@@ -27,12 +29,18 @@ function firstThatFit(actions: string[]): string[] {
   return tooMuch < 0 ? actions : actions.slice(0, tooMuch);
 }
 
-/** The hidden note to the agent. An empty list means that nothing is known, not that nothing was done. */
+/**
+ * The hidden note to the agent. An empty list means that nothing is known, not that nothing was done. What still ran
+ * comes first, so that no long list pushes it out.
+ */
 export function avisoAccionesHechas(done: readonly unknown[] = []): ChatMessage {
   const actions = done.map(String);
-  const kept = firstThatFit(actions);
+  const isDone = (action: string) => !isUnfinished(action);
+  const kept = firstThatFit([...actions.filter(isUnfinished), ...actions.filter(isDone)]);
   const isWhole = kept.length === actions.length && !actions.includes(ACCIONES_INCOMPLETAS);
-  const content = actions.length === 0 ? NOTHING_KNOWN : `${DONE}${kept.join(' · ')}${isWhole ? '' : MORE}]`;
+  const listed = (head: string, list: string[]) => (list.length > 0 ? [head + list.join(' · ')] : []);
+  const told = [...listed(UNFINISHED, kept.filter(isUnfinished).map(asTold)), ...listed(DONE, kept.filter(isDone))];
+  const content = actions.length === 0 ? NOTHING_KNOWN : `${told.join('] ')}${isWhole ? '' : MORE}]`;
   return { role: 'user', _hidden: true, content, toolActions: kept };
 }
 

@@ -103,7 +103,7 @@ test.each(['kill', 'quit'])(
       .poll(() => next.web.frames().find(({ t }) => t === 'reconcile')?.states)
       .toMatchObject({ cut: 'unknown' });
     expect(await next.turn('Publica', 'r1', 'cut')).toMatchObject({ value: { ok: true, text: 'Done.' } });
-    expect(next.runs().at(-1)?.stdin).toMatch(/Acciones ya ejecutadas.*npm publish/s);
+    expect(next.runs().at(-1)?.stdin).toMatch(/(?:Acciones ya ejecutadas|En marcha cuando se cortó).*npm publish/s);
   },
 );
 

@@ -70,6 +70,8 @@ export interface RanTurn extends TurnAnswerMarks {
   actions: string[];
   /** What was refused to the agent, or still ran when it ended. */
   notDone?: string[];
+  /** The last thing that it tried was refused, so its task may not be done. */
+  refusedLast?: boolean;
   /**
    * The hashes of the directives that its tools have told the agent since the user's last word, in earlier turns too.
    * Its reply gives no directive that is one of them.

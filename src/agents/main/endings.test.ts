@@ -24,6 +24,7 @@ const RUNS: [resumed: boolean, acted: boolean, lasting: Meaning[]][] = [
 const unheard = () => {};
 const listeners = {
   ...{ onSession: unheard, onToolCall: unheard, onToolUnused: unheard, onRateLimit: unheard },
+  ...{ onToolEnd: unheard, onTask: unheard, onSignOfLife: unheard },
   ...{ onRetry: unheard, onReply: unheard, onResult: unheard },
 };
 

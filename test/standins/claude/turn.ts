@@ -109,6 +109,9 @@ const rateLimit = (status: string, resetsAt: number) => ({
 
 const DENIED = 'Permission to use this tool has been denied.';
 
+const KILLED =
+  'Exit code 137\n\n\nThis command was cut off: it was killed while Claude Code was shutting down, so any exit code comes from the kill, not from the command.';
+
 const ALLOWED = { type: 'rate_limit_event', rate_limit_info: { status: 'allowed', isUsingOverage: false } };
 
 /** What the model reads of a tool call. */
@@ -220,8 +223,10 @@ export function claudeTurn({ session, transcript, format, model, tools, deltas }
       const { name, input } = toolCall(action);
       if (action.refused) denials.push({ tool_name: name, tool_use_id: id, tool_input: input });
       const meta = { id, ...(action.refused && { non_execution_kind: 'permission-rule', refused_by: 'rule' }) };
+      const killed = { type: 'tool_result', content: KILLED, is_error: true, tool_use_id: id };
       return {
         start: stream(...reply({ type: 'tool_use', id, name, input })),
+        cut: action.do === 'run' ? stream(user(killed, { tool_result_meta: [{ id }] })) : undefined,
         end: stream(user(toolResult(id, action), { tool_result_meta: [meta] })),
       };
     },

@@ -7,7 +7,8 @@ export interface Turn {
   begin(prompt: string): string;
   say(text: string): string;
   think(text: string): string;
-  act(action: Action): { start: string; end: string };
+  /** `cut`: what a program that is told to exit says of the call before it does. */
+  act(action: Action): { start: string; end: string; cut?: string };
   quota(quota: Quota): string;
   refuse(refusal: Required<Refusal>): string;
   /** Absent where the program knows no such thing. */

@@ -5,6 +5,8 @@ import { flood, NONSENSE, pause, runShell, startGrandchild, waitAt } from './mis
 import { jsonLines, STDERR, STDOUT, write } from './output.ts';
 
 const USUAL_LIMIT_MS = 2 * 3_600_000;
+/** An exit code beyond this one tells of a signal. */
+const SIGNALLED = 128;
 const BETWEEN_HALVES: Step[] = [{ do: 'delay', ms: 50 }];
 
 const print = (data: string | Buffer) => write(STDOUT, data);
@@ -73,8 +75,11 @@ export async function play(job: Job, prompt: string, scenario: Step[], state: St
         return print(turn.refuse(filledIn(step)));
       default: {
         const call = turn.act(step);
+        const tellCut = (code: number) => code > SIGNALLED && call.cut && print(call.cut);
         print(call.start);
+        process.on('exit', tellCut);
         await playAll(step.meanwhile ?? []);
+        process.off('exit', tellCut);
         return print(call.end);
       }
     }

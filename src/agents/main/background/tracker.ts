@@ -26,6 +26,9 @@ export interface Tracker {
 
 const AGENTS = new Set(['local_agent', 'local_workflow', 'remote_agent', 'in_process_teammate']);
 const TERMINAL = new Set(['completed', 'failed', 'stopped', 'killed', 'error', 'cancelled', 'canceled']);
+/** Whether this notification is a task's last one. */
+export const hasEnded = ({ status }: Fields): boolean => !status || TERMINAL.has(textOf(status).toLowerCase());
+
 const SHOWN_TASKS = 3;
 const SHOWN_LENGTH = 120;
 
@@ -47,7 +50,7 @@ export function rastreador(
   }
 
   function follow(event: Fields): void {
-    const { subtype, scratchpad_path, output_file, status } = event;
+    const { subtype, scratchpad_path, output_file } = event;
     if (subtype === 'init' && textOf(scratchpad_path)) folder = join(dirname(textOf(scratchpad_path)), 'tasks');
     if (textOf(output_file)) folder = dirname(textOf(output_file));
     if (subtype === 'background_tasks_changed' && Array.isArray(event.tasks)) {
@@ -55,7 +58,7 @@ export function rastreador(
       for (const task of recordsOf(event.tasks)) if (task.ambient !== true) add(task, textOf(task.task_type));
     } else if (subtype === 'task_started' && event.is_backgrounded === true && event.ambient !== true) {
       if (!tasks.has(textOf(event.task_id))) add(event);
-    } else if (subtype === 'task_notification' && (!status || TERMINAL.has(textOf(status).toLowerCase()))) {
+    } else if (subtype === 'task_notification' && hasEnded(event)) {
       tasks.delete(textOf(event.task_id));
     }
   }

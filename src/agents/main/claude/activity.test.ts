@@ -15,7 +15,7 @@ it('stays bounded under endless different calls, and says that its list is incom
     activity.noteToolCall({ name: 'Read', input: { path: `.zuv/skills/s${n}/f${n}` } });
     activity.noteToolCall({ name: 'Task', input: { model: `m${n}` } });
   }
-  const { actions, skills, models } = activity.snapshot();
+  const { actions, skills, models } = activity.snapshot(false);
   expect([actions[0], actions.at(-1), actions.length]).toEqual(['Before', ACCIONES_INCOMPLETAS, ACTIONS_MAX + 1]);
   expect(Math.max(actions[1]?.length ?? 0, skills.length, models.length)).toBeLessThan(1000);
 });
@@ -23,5 +23,5 @@ it('stays bounded under endless different calls, and says that its list is incom
 it('survives a call whose fields are tens of megabytes', () => {
   const activity = createActivity('claude', undefined, undefined, String, () => {});
   activity.noteToolCall({ name: 'Task', input: { model: 'a-'.repeat(30e6), command: `codex${';'.repeat(60e6)}` } });
-  expect(activity.snapshot()).toMatchObject({ codexRan: true, models: ['Claude', expect.stringMatching(/^A A /)] });
+  expect(activity.snapshot(true)).toMatchObject({ codexRan: true, models: ['Claude', expect.stringMatching(/^A A /)] });
 });

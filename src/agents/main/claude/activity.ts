@@ -8,6 +8,7 @@ import { cmdInvokes } from '../../commands.ts';
 import { isNewModel, modeloDeSubagente } from '../../model-names.ts';
 import type { RunProgress, RunResult } from '../../records.ts';
 import { toolSummary } from '../../tool-summary.ts';
+import { asUnfinished, joinedActions } from '../../unfinished.ts';
 import type { ClaudeResumeEntry } from '../continuation/index.ts';
 import { retryLabel, THINKING } from './retry.ts';
 
@@ -41,14 +42,22 @@ interface Deed {
 
 export interface Activity {
   noteToolCall(block: Fields): void;
+  /** What a call has started goes on, whatever its own result says. */
+  noteTask(id: unknown, task: unknown): void;
+  /** A call has its result, or its `task` has ended. */
+  noteEnd(id: unknown, failed: boolean, task?: unknown): void;
   /** Takes back a call that did nothing. One that was `refused` is told, unless it is made after all. */
   noteUnused(id: unknown, refused: boolean): void;
   noteRetry(event: Fields): void;
+  /** Lets the user's side know that the agent works, where there is nothing new to show. */
+  noteLife(): void;
   /** Ends what a retry shows. */
   noteReply(): void;
   addModels(names: string[]): void;
-  /** What was done so far, in copies that nothing changes later. */
-  snapshot(): Required<Pick<RunResult, 'actions' | 'notDone' | 'skills' | 'codexRan'>> & { models: string[] };
+  /** What was done so far, in copies that nothing changes later. `isCut`: whatever still runs ends here. */
+  snapshot(
+    isCut: boolean,
+  ): Required<Pick<RunResult, 'actions' | 'notDone' | 'refusedLast' | 'skills' | 'codexRan'>> & { models: string[] };
 }
 
 /** The text cut short: a copy, because a slice would keep the whole of a huge text alive. */
@@ -75,15 +84,30 @@ export function createActivity(
   /** The deeds, in the order in which they were first made. */
   const deeds = new Map<string, Deed>();
   const calls = new Map<unknown, Deed>();
+  /** The calls that go on: each with the tasks that it has started, and itself until it has its result. */
+  const open = new Map<unknown, Set<unknown>>();
+  /**
+   * Ends that were told as failures and that the agent has not answered. A CLI that is told to exit kills its commands,
+   * and gives them such a result.
+   */
+  let unanswered: (() => void)[] = [];
   const room = ACTIONS_MAX - (before?.acciones.length ?? 0);
   const models = [shownName || 'Claude'];
   let lastSummary = '';
+  let lastCall: unknown;
+  let refusedLast = false;
   let isRetrying = false;
+
+  function running(): Set<string> {
+    const summaries = Array.from(open.keys(), (id) => calls.get(id)?.summary ?? ACCIONES_INCOMPLETAS);
+    return new Set(summaries.filter((summary) => summary !== ACCIONES_INCOMPLETAS));
+  }
 
   function show(summary: string): void {
     if (summary === lastSummary) return;
     lastSummary = summary;
-    report({ summary });
+    const beside = [...running()].filter((other) => other !== summary).slice(-NAMES_MAX);
+    report({ summary, ...(beside.length > 0 && { beside }) });
   }
 
   function addModels(names: string[]): void {
@@ -100,6 +124,17 @@ export function createActivity(
     if (deed.times === 0) deeds.delete(key);
     deeds.set(key, deed);
     return deed;
+  }
+
+  function forgetOldest(): void {
+    const [oldest] = calls.keys();
+    calls.delete(oldest);
+    open.delete(oldest);
+  }
+
+  function end(id: unknown, what: unknown): void {
+    open.get(id)?.delete(what);
+    if (open.get(id)?.size === 0) open.delete(id);
   }
 
   /** A field without the run's credentials, ahead of all else: one that a label has cut can no longer be found. */
@@ -119,8 +154,11 @@ export function createActivity(
     deed.runsCodex ||= cmdInvokes(input.command, 'codex');
     const used = [SKILL_TOOL.test(tool) ? textOf(input.skill || input.name).trim() : '', skillFolderIn(input)];
     deed.skills = used.filter(Boolean).map(shortened);
-    if (calls.size >= ACTIONS_MAX) calls.clear();
+    if (calls.size >= ACTIONS_MAX) forgetOldest();
     calls.set(block.id, deed);
+    open.set(block.id, new Set([block.id]));
+    lastCall = block.id;
+    refusedLast = false;
     // Reported last: a listener may stop the run, and its record must hold this call.
     show(summary);
     // Whatever it asks for, another house's sub-agent gets the turn's own model.
@@ -130,29 +168,47 @@ export function createActivity(
 
   return {
     noteToolCall,
+    noteTask(id, task) {
+      if (calls.has(id)) open.set(id, (open.get(id) ?? new Set()).add(task));
+    },
+    noteEnd(id, failed, task = id) {
+      if (!open.has(id)) return;
+      if (failed) unanswered.push(() => end(id, task));
+      else end(id, task);
+    },
     noteUnused(id, refused) {
       const deed = calls.get(id);
       if (!deed) return;
       calls.delete(id);
+      open.delete(id);
       deed.times--;
       deed.refused = refused;
+      if (id === lastCall) refusedLast = refused;
     },
     noteRetry(event) {
       isRetrying = true;
       show(retryLabel(event, house));
     },
+    noteLife: () => report({}),
     noteReply() {
       if (isRetrying) show(THINKING);
       isRetrying = false;
+      for (const endIt of unanswered) endIt();
+      unanswered = [];
     },
     addModels,
-    snapshot() {
+    snapshot(isCut) {
+      const cut = isCut ? running() : new Set<string>();
       const made = [...deeds.values()].filter(({ times }) => times > 0);
       const refused = [...deeds.values()].filter((deed) => deed.refused);
       const skills = new Set([...(before?.skills ?? []), ...made.flatMap((deed) => deed.skills)]);
       return {
-        actions: [...new Set([...(before?.acciones ?? []), ...made.map(({ summary }) => summary)])],
+        actions: joinedActions(
+          before?.acciones ?? [],
+          made.map(({ summary }) => (cut.has(summary) ? asUnfinished(summary) : summary)),
+        ),
         notDone: [...new Set(refused.map(({ summary }) => summary))],
+        refusedLast,
         skills: [...skills].slice(0, NAMES_MAX),
         codexRan: before?.codexRan === true || made.some(({ runsCodex }) => runsCodex),
         models: [...models],

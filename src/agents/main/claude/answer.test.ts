@@ -126,6 +126,11 @@ describe('an answer', () => {
       notDone: ['Running: git push', 'Consulting ChatGPT'],
       codexRan: false,
     });
+    expect(await result).not.toHaveProperty('refusedLast');
+    expect(await t.run([testRun, refused('git push'), say('I may not.')] as Step[]).result).toMatchObject({
+      notDone: ['Running: git push'],
+      refusedLast: true,
+    });
     const limited = await t.run([refused('git push'), { do: 'limit' }]).failure;
     expect(limited).toMatchObject({ actions: [], hadAction: false, safeToReplay: true });
   });

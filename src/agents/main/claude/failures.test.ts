@@ -9,6 +9,7 @@ import { quotaVerdict } from '../../../accounts/failures/quota.ts';
 import { esFalloDeSesion } from '../../../accounts/failures/session.ts';
 import { inTurnScope } from '../../../accounts/main/turn-scope.ts';
 import { MINUTE } from '../../../base/durations.ts';
+import { asUnfinished } from '../../unfinished.ts';
 import { procRegistry } from '../running-turns.ts';
 import type { ClaudeRun } from './index.ts';
 
@@ -29,7 +30,7 @@ describe('a failure', () => {
     ],
     ['a crash', 'crash', /^Error: something broke$/, harmless],
     ['a cut stream', 'cut', /^Claude exited with code 1 without returning a diagnostic\. The unf/, acted],
-    ['a kill', 'killed', cutOff, { ...acted, externalKill: true }],
+    ['a kill', 'killed', cutOff, { ...acted, actions: [asUnfinished('Running: npm test')], externalKill: true }],
     ['a kill before any action', [killed], cutOff, { hadAction: false, safeToReplay: false }],
     ['a kill of a read-only pass', [killed], cutOff, harmless, { noTools: 'read' }],
     [

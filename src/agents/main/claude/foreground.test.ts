@@ -2,6 +2,7 @@ import { expect, it } from 'vitest';
 import { startClaudeDriver } from '../../../../test/claude-driver.ts';
 import type { Environment } from '../../../base/main/services.ts';
 
+const CEILING = 'CLAUDE_CODE_PRINT_BG_WAIT_CEILING_MS';
 const SWITCH = { CLAUDE_CODE_DISABLE_BACKGROUND_TASKS: '1' };
 
 it.each<[string, boolean, Environment, Environment]>([
@@ -15,10 +16,10 @@ it.each<[string, boolean, Environment, Environment]>([
   ['on the local platform', true, {}, {}],
 ])('an agent may leave work in the background only where it is followed: %s', async (_, ZUV_LOCAL, own, expected) => {
   const t = await startClaudeDriver({ modes: { ZUV_LOCAL } });
-  t.ports.signIn.codexEnv = () => ({ PATH: t.world.env.PATH, ...own }) as never;
+  t.ports.signIn.codexEnv = () => ({ PATH: t.world.env.PATH, [CEILING]: '5000', ...own }) as never;
   await t.run('reply').result;
   const { args, env } = t.lastRun();
-  const isOfCommands = ([name]: [string, unknown]) => /^BASH_|_BACKGROUND_/.test(name);
-  expect(Object.fromEntries(Object.entries(env).filter(isOfCommands))).toEqual(expected);
+  const isOfCommands = ([name]: [string, unknown]) => /^BASH_|_BACKGROUND_|_BG_/.test(name);
+  expect(Object.fromEntries(Object.entries(env).filter(isOfCommands))).toEqual({ ...expected, [CEILING]: '0' });
   expect(args.join().includes('Monitor,ScheduleWakeup,CronCreate')).toBe(!ZUV_LOCAL);
 });

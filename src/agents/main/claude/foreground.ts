@@ -13,6 +13,12 @@ export const LATER_TOOLS = ['Monitor', 'ScheduleWakeup', 'CronCreate'];
 const LIMITS = { BASH_DEFAULT_TIMEOUT_MS: String(10 * MINUTE), BASH_MAX_TIMEOUT_MS: String(2 * HOUR) };
 
 /**
+ * What runs in the background all the same, such as a workflow, may take as long as it needs. By itself the CLI ends it
+ * ten minutes after the agent's last word, and what it said then looks like the answer.
+ */
+export const UNTIL_DONE: Environment = { CLAUDE_CODE_PRINT_BG_WAIT_CEILING_MS: '0' };
+
+/**
  * The environment of a CLI that starts nothing in the background. The user's own limits stand: the CLI takes the larger
  * of the two, so beside his longest, our default could outdo it.
  */

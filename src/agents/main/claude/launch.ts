@@ -13,7 +13,7 @@ import { construyeArgs } from './cli-args.ts';
 import type { CompatSetup } from './compat-setup.ts';
 import { archivoConsultas } from './consults.ts';
 import { failedStart, refusedContinuation } from './failures.ts';
-import { inForeground } from './foreground.ts';
+import { inForeground, UNTIL_DONE } from './foreground.ts';
 import { writeInstructions } from './instructions.ts';
 import { keyGuard } from './key-guard.ts';
 import type { ClaudePorts, ClaudeRun } from './ports.ts';
@@ -57,6 +57,7 @@ export function launchClaude(context: MainContext, ports: ClaudePorts, run: Clau
   const given = compat?.env ?? { ...ports.signIn.codexEnv(), ...subscriptionEnvForProvider('claude', modes) };
   const env = {
     ...(followed ? given : inForeground(given)),
+    ...UNTIL_DONE,
     ...(consultFile && { ZUV_CONSULTAS_FILE: consultFile }),
   };
   const settings = compat ? undefined : keyGuard(context, env, noTools !== true);

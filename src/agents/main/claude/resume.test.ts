@@ -1,10 +1,14 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it } from 'vitest';
-import { event, lastCall, say, startClaudeDriver, testRun } from '../../../../test/claude-driver.ts';
+import { setWaits } from '../../../../test/attempts.ts';
+import { event, hang, lastCall, say, startClaudeDriver, testRun } from '../../../../test/claude-driver.ts';
 import { manualClock } from '../../../../test/clock.ts';
+import { isRunning } from '../../../../test/processes.ts';
+import type { Step } from '../../../../test/standins/index.ts';
 import { cliPaths } from '../../../accounts/main/cli-paths.ts';
 import { MINUTE } from '../../../base/durations.ts';
+import { waits } from '../../waits.ts';
 import { NOTA_REANUDA } from '../continuation/notes.ts';
 
 describe('a resumed session', () => {
@@ -50,6 +54,38 @@ describe('a resumed session', () => {
     await t.clock.advance(150);
     expect(await result).toMatchObject({ text: 'Late.' });
     await t.clock.advance(5000);
+    await t.expectNothingLeft();
+  });
+
+  it('answers a minute after its last word when the CLI stays, and ends all that is left of it', async () => {
+    // Unlike any other timer's.
+    setWaits(waits, { staysAfterAnswer: 59_999 });
+    const t = await startClaudeDriver();
+    const cruce = await t.session();
+    const gate = (name: string): Step => ({ do: 'gate', name });
+    const lives = event({ type: 'system', subtype: 'task_progress' });
+    const server: Step = { do: 'grandchild', ignoreTerm: true };
+    const { result, progress } = t.run(
+      [filler, server, gate('a'), say('Real.'), { do: 'finish' }, gate('b'), lives, hang],
+      {
+        cruce,
+      },
+    );
+    const isAt = (name: string) => expect.poll(() => t.lastRun().waitingAt).toBe(name);
+    await isAt('a');
+    for (let minute = 0; minute < 60; minute++) await t.clock.advance(MINUTE);
+    t.world.claude.open('a');
+    await t.awaitsTimer(waits.staysAfterAnswer);
+    await t.clock.advance(waits.staysAfterAnswer - 1);
+    t.world.claude.open('b');
+    await expect.poll(() => progress).toHaveLength(1);
+    await t.clock.advance(waits.staysAfterAnswer - 1);
+    expect(t.slots.liveCount()).toBe(1);
+    await t.clock.advance(1);
+    expect(await result).toMatchObject({ text: 'Real.' });
+    expect(t.slots.liveCount()).toBe(0);
+    await t.clock.advance(waits.killAfterTerm);
+    await expect.poll(() => t.lastRun().grandchildren.some(isRunning)).toBe(false);
     await t.expectNothingLeft();
   });
 

@@ -40,6 +40,7 @@ export function followRun(
   });
   let state: 'running' | 'settling' | 'settled' = 'running';
   let cancelWaitAfterResult: Cancel | undefined;
+  let cancelWaitForExit: Cancel | undefined;
 
   const activity = createActivity(house, run.shownName, entry, hideCredentials, (news) => {
     if (state !== 'settled') attempt(() => run.onProgress?.({ tokens: facts.tokens, ...news }));
@@ -48,6 +49,9 @@ export function followRun(
     onSession: (sid) => ports.continuation.apuntaSesionTurno(reqId, sid),
     onToolCall: activity.noteToolCall,
     onToolUnused: activity.noteUnused,
+    onToolEnd: activity.noteEnd,
+    onTask: activity.noteTask,
+    onSignOfLife: activity.noteLife,
     onRateLimit: (info) => attempt(() => ports.usage.noteRateLimit(info)),
     onRetry(event) {
       activity.noteRetry(event);
@@ -74,6 +78,7 @@ export function followRun(
       noteDirectives(event, line);
       background?.note(event, facts);
       stream.read(event);
+      awaitExit();
     },
     stream.noteLostLine,
     (piece) => directives.readOn(piece.toString('latin1')),
@@ -104,6 +109,7 @@ export function followRun(
     state = 'settling';
     reader = undefined;
     cancelWaitAfterResult?.();
+    cancelWaitForExit?.();
     background?.end();
     stopConsultPoll?.();
     if (reqId) removeRun(reqId, registered);
@@ -111,14 +117,14 @@ export function followRun(
     removeConsults();
     state = 'settled';
     const end = ending();
-    if (end instanceof Error) reject(withWorkDone(end, activity.snapshot(), { ...facts, cutBefore: !!entry }));
+    if (end instanceof Error) reject(withWorkDone(end, activity.snapshot(true), { ...facts, cutBefore: !!entry }));
     else resolve(end);
   }
 
   function answer(): RunResult | RunFailure {
     const { stoppedByHook } = facts;
     if (stoppedByHook !== undefined) return stoppedByOwnHook(hideCredentials(stoppedByHook), launch.prompt);
-    const { actions, notDone, skills, codexRan } = activity.snapshot();
+    const { actions, notDone, refusedLast, skills, codexRan } = activity.snapshot(false);
     if (facts.failure) {
       const refused = { resumed: launch.resumed, acted: actions.length > 0 };
       return failedResult(ports.wording, house, facts.failure, hideCredentials, refused);
@@ -127,7 +133,8 @@ export function followRun(
     const { text, tokens, inputTokens, sesion, ctxFinal } = facts;
     const session = { sesion, ctxFinal, cuentaClaude: launch.account, cerrado };
     const reply = { text: launch.hideTokens(text.trim()), tokens, inputTokens };
-    const did = { actions, ...(notDone.length > 0 && { notDone }), skills, codexRan };
+    const undone = { ...(notDone.length > 0 && { notDone }), ...(refusedLast && { refusedLast }) };
+    const did = { actions, ...undone, skills, codexRan };
     return { ...(background?.conclude(reply) ?? reply), ...did, ...session };
   }
 
@@ -154,6 +161,21 @@ export function followRun(
     });
   }
 
+  /**
+   * Ends a run whose CLI stays after its answer and prints nothing more. A resumed session's answer is only known by
+   * that, or by its exit.
+   */
+  function awaitExit(): void {
+    cancelWaitForExit?.();
+    cancelWaitForExit = undefined;
+    if (state !== 'running' || !facts.isOver || (background?.isWaiting() && !facts.failure)) return;
+    cancelWaitForExit = clock.after(waits.staysAfterAnswer, () => {
+      settle(verdict);
+      ports.slots.sueltaHuecoCli(child.pid);
+      ports.processes.segadoInmediato(child);
+    });
+  }
+
   /** Signals the child after a while, but never after its exit: the id may be another process's by then. */
   function reap(ms: number, signal: NodeJS.Signals): void {
     void cerrado.then(clock.after(ms, () => ports.processes.killTree(child, signal)));
@@ -163,7 +185,7 @@ export function followRun(
   function stop(): void {
     attempt(() => ports.processes.segadoInmediato(child));
     settle(() => {
-      const { actions, codexRan } = activity.snapshot();
+      const { actions, codexRan } = activity.snapshot(true);
       return { text: '', tokens: 0, aborted: true, actions, codexRan };
     });
   }

@@ -1,6 +1,7 @@
 // Reads the events of `claude --output-format stream-json`. Any field may be missing or of another type.
 import { type CliFailureRecord, isLimitNoticeText } from '../../../accounts/failures/limits.ts';
 import { type Fields, isRecord, numberOf, recordOf, recordsOf, textOf } from '../../../base/json.ts';
+import { hasEnded } from '../background/tracker.ts';
 import { createSaidText } from './said.ts';
 
 export interface StreamListeners {
@@ -8,6 +9,11 @@ export interface StreamListeners {
   onToolCall(block: Fields): void;
   /** A call did nothing after all. `refused`: somebody forbade it, where else the model had made a mistake. */
   onToolUnused(id: unknown, refused: boolean): void;
+  /** A call has its result, or the `task` that it has started has ended. */
+  onToolEnd(id: unknown, failed: boolean, task?: unknown): void;
+  onTask(id: unknown, task: unknown): void;
+  /** Work that tells nothing else goes on. */
+  onSignOfLife(): void;
   onRateLimit(info: Fields): void;
   /** The provider did not answer, and is asked again. */
   onRetry(event: Fields): void;
@@ -37,6 +43,8 @@ interface StreamFacts {
   resultSeen: boolean;
   /** The agent went on after the last result, as a resumed session does after its filler. */
   workedSinceResult: boolean;
+  /** The last result is an answer, and nothing has begun since. A filler comes before the agent has said a word. */
+  isOver: boolean;
   /** Since the last result, a line was lost that may have been another one. */
   answerLost: boolean;
 }
@@ -66,8 +74,10 @@ export function createClaudeStream(resumed: boolean, listeners: StreamListeners)
     inputTokens: null,
     resultSeen: false,
     workedSinceResult: false,
+    isOver: false,
     answerLost: false,
   };
+  let hasSpoken = false;
   const said = createSaidText();
   /** The code of the last failure that the CLI has told within the conversation. Its result leaves that out. */
   let notice: unknown;
@@ -77,6 +87,7 @@ export function createClaudeStream(resumed: boolean, listeners: StreamListeners)
     if (!Array.isArray(content)) return;
     notice = error;
     facts.workedSinceResult = true;
+    hasSpoken = true;
     if (isRecord(usage)) {
       const cached = numberOf(usage.cache_creation_input_tokens) + numberOf(usage.cache_read_input_tokens);
       facts.ctxFinal = tokensOf(usage) + cached;
@@ -85,7 +96,10 @@ export function createClaudeStream(resumed: boolean, listeners: StreamListeners)
     for (const block of recordsOf(content)) if (block.type === 'tool_use') listeners.onToolCall(block);
   }
 
-  function readToolResults({ tool_result_meta }: Fields): void {
+  function readToolResults({ message, tool_result_meta }: Fields): void {
+    for (const { tool_use_id, is_error } of recordsOf(recordOf(message).content)) {
+      if (tool_use_id) listeners.onToolEnd(tool_use_id, is_error === true);
+    }
     for (const { id, non_execution_kind, call_ended, input_invalid } of recordsOf(tool_result_meta)) {
       const isMistake = call_ended === 'target_unavailable' || input_invalid === true;
       if (non_execution_kind || isMistake) listeners.onToolUnused(id, !isMistake);
@@ -95,7 +109,11 @@ export function createClaudeStream(resumed: boolean, listeners: StreamListeners)
   function readSystem(event: Fields): void {
     if (event.subtype === 'api_retry') listeners.onRetry(event);
     else if (event.subtype === 'thinking_tokens') listeners.onReply();
-    else if (isEndedByHook(event.prompt_submit_outcome)) {
+    else if (event.subtype === 'task_progress') listeners.onSignOfLife();
+    else if (event.subtype === 'task_started') listeners.onTask(event.tool_use_id, event.task_id);
+    else if (event.subtype === 'task_notification' && hasEnded(event)) {
+      listeners.onToolEnd(event.tool_use_id, event.status !== 'completed', event.task_id);
+    } else if (isEndedByHook(event.prompt_submit_outcome)) {
       facts.stoppedByHook = textOf(recordOf(event.prompt_submit_outcome).reason);
     }
   }
@@ -115,6 +133,7 @@ export function createClaudeStream(resumed: boolean, listeners: StreamListeners)
     if (event.is_error) facts.failure = { ...event, notice, error: event.error || reasonsIn(event.errors) };
     else if (isLimitNoticeText(last)) facts.failure = { result: last };
     else if (resumed) facts.failure = undefined;
+    facts.isOver = hasSpoken || facts.stoppedByHook !== undefined;
     listeners.onResult();
   }
 
@@ -129,6 +148,7 @@ export function createClaudeStream(resumed: boolean, listeners: StreamListeners)
         listeners.onSession(sid);
       }
       if (event.type === 'assistant' || event.type === 'user') said.note(event);
+      if (event.type === 'assistant' || event.type === 'user' || event.subtype === 'init') facts.isOver = false;
       if (event.type === 'assistant') readAssistant(event);
       else if (event.type === 'user') readToolResults(event);
       else if (event.type === 'result') readResult(event);

@@ -1,55 +1,48 @@
 import { ACCIONES_INCOMPLETAS } from '../../../accounts/failures/external-kill.ts';
+import { asUnfinished } from '../../unfinished.ts';
 
 const LISTED_MAX = 40;
 
 /** What a run did, for a continuation that must not repeat it. The list says so whenever it is not all. */
 export interface ActionList {
-  commandStarted(item: unknown, progress: string): void;
-  commandCompleted(item: unknown, label: string): void;
-  filesChanged(): void;
+  /** `progress`: what the user sees of it meanwhile. */
+  started(item: unknown, progress: string): void;
+  /** `entry`: what the list says of it; empty when nobody can tell. */
+  completed(item: unknown, entry: string): void;
   /** A tool call, or anything else that has no entry of its own. */
   unlisted(): void;
-  /** The commands that have not ended, as the user saw them. */
+  /** What has not ended, as the user saw it. */
   running(): string[];
-  close(): string[];
+  /** `isCut`: what still runs has ended with the agent, in the middle of its work. */
+  close(isCut: boolean): string[];
 }
 
 export function createActionList(): ActionList {
   const entries: string[] = [];
-  /** The commands that have not ended, by the CLI's ids. */
+  /** What has not ended, by the CLI's ids. */
   const open = new Map<unknown, string>();
-  let commandsStarted = 0;
-  let commandsListed = 0;
-  let hasUnlisted = false;
-  let marked = false;
+  let isIncomplete = false;
 
-  function markIncomplete(): void {
-    if (!marked) entries.push(ACCIONES_INCOMPLETAS);
-    marked = true;
-  }
+  const running = () => [...new Set(open.values())];
 
   return {
-    commandStarted(item, progress) {
-      commandsStarted++;
+    started(item, progress) {
       if (open.size < LISTED_MAX) open.set(item, progress);
+      else isIncomplete = true;
     },
-    commandCompleted(item, label) {
+    completed(item, entry) {
       open.delete(item);
-      if (!label || entries.length >= LISTED_MAX) return markIncomplete();
-      entries.push(`ran ${label}`);
-      commandsListed++;
-    },
-    filesChanged() {
-      if (entries.length < LISTED_MAX) entries.push('edited files');
-      else markIncomplete();
+      if (entry && entries.length < LISTED_MAX) entries.push(entry);
+      else isIncomplete = true;
     },
     unlisted() {
-      hasUnlisted = true;
+      isIncomplete = true;
     },
-    running: () => [...new Set(open.values())],
-    close() {
-      if (hasUnlisted || commandsStarted > commandsListed) markIncomplete();
-      return entries;
+    running,
+    close(isCut) {
+      const cut = isCut ? running().map(asUnfinished) : [];
+      const isWhole = !isIncomplete && (isCut || open.size === 0);
+      return [...entries, ...cut, ...(isWhole ? [] : [ACCIONES_INCOMPLETAS])];
     },
   };
 }

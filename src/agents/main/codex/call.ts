@@ -45,7 +45,8 @@ export function beginCall(context: MainContext, ports: CodexDriverPorts, run: Co
 
   const isStopped = () => killed || turnoCancelado(reqId);
   const conceal = (text: string) => withoutSecrets(text, secrets);
-  const progress = (summary: string) => void attempt(() => run.onProgress?.({ tokens: 0, summary }));
+  const progress = (summary: string, beside: string[]) =>
+    void attempt(() => run.onProgress?.({ tokens: 0, summary, ...(beside.length > 0 && { beside }) }));
 
   async function unlessStopped<T>(work: () => Promise<T>): Promise<T | undefined> {
     if (isStopped()) return undefined;
@@ -92,7 +93,7 @@ export function beginCall(context: MainContext, ports: CodexDriverPorts, run: Co
       return outcomeOf({ error: codexStartError(conceal(messageOf(failure))) });
     }
     occupy(child);
-    const { outcome, stop } = watchChild(ports, child, {
+    const { outcome, stop } = watchChild(services.clock, ports, child, {
       ...run,
       input,
       answerFile,

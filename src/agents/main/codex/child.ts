@@ -5,8 +5,10 @@ import { codexStreamError } from '../../../accounts/failures/codex-events.ts';
 import { codexStartError } from '../../../accounts/failures/codex-wording.ts';
 import { cortadoDesdeFuera, errorDeCorteExterno } from '../../../accounts/failures/external-kill.ts';
 import { attempt, messageOf } from '../../../base/answer.ts';
+import type { Cancel, Clock } from '../../../base/clock.ts';
 import { KiB } from '../../../base/sizes.ts';
 import { createTail } from '../../../base/tail.ts';
+import { waits } from '../../waits.ts';
 import { hasExited } from '../processes/groups.ts';
 import type { AnswerFile } from './answer-file.ts';
 import type { CodexDriverPorts } from './ports.ts';
@@ -54,6 +56,7 @@ export function outcomeOf(ending: Partial<CodexOutcome>): CodexOutcome {
 }
 
 export function watchChild(
+  clock: Clock,
   { processes, latency }: Pick<CodexDriverPorts, 'processes' | 'latency'>,
   child: ChildProcess,
   run: Watched,
@@ -62,6 +65,7 @@ export function watchChild(
   const stream = createCodexStream(run, run.conceal, run.earlier);
   const stderr = createTail(STDERR_MAX);
   let settled = false;
+  let cancelWaitForExit: Cancel | undefined;
   let resolve: (outcome: CodexOutcome) => void;
   const outcome = new Promise<CodexOutcome>((settleWith) => {
     resolve = settleWith;
@@ -70,18 +74,38 @@ export function watchChild(
   function settle(ending: (report: Report) => Partial<CodexOutcome>): void {
     if (settled) return;
     settled = true;
+    cancelWaitForExit?.();
     const report = stream.close();
     resolve(outcomeOf({ ...report, stderrError: stderr.text, ...ending(report) }));
   }
 
+  function endChild(): void {
+    processes.segadoInmediato(child);
+    // Not only at the close, which a grandchild that holds the pipes puts off.
+    if (hasExited(child)) answerFile.remove();
+    else child.once('exit', answerFile.remove);
+  }
+
   function stop(): void {
     settle(() => {
-      processes.segadoInmediato(child);
-      // Not only at the close, which a grandchild that holds the pipes puts off.
-      if (hasExited(child)) answerFile.remove();
-      else child.once('exit', answerFile.remove);
+      endChild();
       return { aborted: true };
     });
+  }
+
+  /** Ends a run whose CLI stays after the end of its turn and prints nothing more. */
+  function awaitExit(): void {
+    cancelWaitForExit?.();
+    cancelWaitForExit = undefined;
+    if (settled || !stream.isOver()) return;
+    cancelWaitForExit = clock.after(waits.staysAfterAnswer, () =>
+      settle((report) => {
+        const ending = closed(report, report.sawCompleted ? 0 : 1, null);
+        endChild();
+        // Its thread is not known to be whole.
+        return { ...ending, code: null };
+      }),
+    );
   }
 
   function closed(report: Report, code: number | null, signal: string | null): Partial<CodexOutcome> {
@@ -110,7 +134,11 @@ export function watchChild(
   // A child that could not start may have no pipes at all.
   for (const pipe of [child.stdout, child.stderr]) pipe?.on('error', () => {});
   child.stdout?.once('data', () => attempt(() => latency.marca(run.reqId, 'T6_primera_salida')));
-  child.stdout?.on('data', (chunk: Buffer) => settled || stream.push(chunk));
+  child.stdout?.on('data', (chunk: Buffer) => {
+    if (settled) return;
+    stream.push(chunk);
+    awaitExit();
+  });
   child.stderr?.setEncoding('utf8').on('data', (text: string) => settled || stderr.add(text));
   attempt(() => child.stdin?.end(run.input));
 

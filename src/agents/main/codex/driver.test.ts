@@ -4,11 +4,11 @@ import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { BROKEN, bench, TESTS, until } from '../../../../test/codex-driver.ts';
 import { systemError, watchedFs } from '../../../../test/faults.ts';
 import type { Scenario, Step } from '../../../../test/standins/index.ts';
-import { ACCIONES_INCOMPLETAS } from '../../../accounts/failures/external-kill.ts';
 import { cliPaths } from '../../../accounts/main/cli-paths.ts';
 import type { Services } from '../../../base/main/services.ts';
 import { MiB } from '../../../base/sizes.ts';
 import { dataRoot } from '../../../workspaces/main/index.ts';
+import { asUnfinished } from '../../unfinished.ts';
 import { huellaPeticion } from '../continuation/fingerprints.ts';
 import { procRegistry, registerRun, removeRun } from '../running-turns.ts';
 import type { CodexRun } from './index.ts';
@@ -132,7 +132,7 @@ describe('a run', () => {
       {
         error: expect.stringContaining('El sistema cortó el proceso del agente (SIGKILL)'),
         externalKill: true,
-        actions: [ACCIONES_INCOMPLETAS],
+        actions: [asUnfinished('Running: npm test')],
         safeToReplay: false,
       },
     ],

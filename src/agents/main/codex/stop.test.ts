@@ -1,4 +1,5 @@
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
+import { setWaits } from '../../../../test/attempts.ts';
 import { BROKEN, bench, TESTS, until } from '../../../../test/codex-driver.ts';
 import type { Step } from '../../../../test/standins/index.ts';
 import { waits } from '../../waits.ts';
@@ -74,4 +75,25 @@ describe('a stop', () => {
     expect([await running, runs().length]).toEqual([STOPPED_IDLE, 1]);
     await expectNothingLeft();
   });
+});
+
+it.each<[string, Step[], object]>([
+  ['an answer', [TESTS, { do: 'say', text: 'Green.' }], { text: 'Green.', actions: ['ran npm test'], clean: false }],
+  ['a failure', [{ do: 'apiError', message: 'no such model' }], { error: expect.stringContaining('no such model') }],
+])('%s counts a minute after it when the CLI stays', async (_what, steps, expected) => {
+  // Unlike any other timer's.
+  setWaits(waits, { staysAfterAnswer: 59_999 });
+  const { play, context, clock, expectNothingLeft } = await bench();
+  const after = vi.spyOn(context.services.clock, 'after');
+  const running = play([...steps, ...(steps.length > 1 ? [{ do: 'finish' } as const] : []), { do: 'hang' }]);
+  let isOver = false;
+  void running.then(() => {
+    isOver = true;
+  });
+  await until(() => after.mock.calls.some(([ms]) => ms === waits.staysAfterAnswer));
+  await clock.advance(waits.staysAfterAnswer - 1);
+  expect(isOver).toBe(false);
+  await clock.advance(1);
+  expect(await running).toMatchObject(expected);
+  await expectNothingLeft();
 });

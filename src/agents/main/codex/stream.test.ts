@@ -3,6 +3,7 @@ import { ACCIONES_INCOMPLETAS } from '../../../accounts/failures/external-kill.t
 import { sha256Hex } from '../../../base/main/hash.ts';
 import { MiB } from '../../../base/sizes.ts';
 import { _dirSig, OWN } from '../../directives.ts';
+import { asUnfinished } from '../../unfinished.ts';
 import { createCodexStream } from './stream.ts';
 
 const CHUNK = 65_536;
@@ -44,12 +45,22 @@ describe('the action list', () => {
   });
 
   it.each<[string, object[]]>([
-    ['a command that never completed', [started(command('make'))]],
     ['a command without a text', ran({ toString: 1 })],
     ['a tool call', [started({ type: 'mcp_tool_call' })]],
     ['an event without its item', [completed()]],
   ])('is marked incomplete by %s', (_, events) => {
     expect(read(...events)).toMatchObject({ hadAction: true, actions: [ACCIONES_INCOMPLETAS] });
+  });
+
+  it('tells what a cut has ended apart from what was done', () => {
+    const patch = started({ id: 'item_8', type: 'file_change' });
+    const events = [...ran('make'), started({ ...command('make install'), id: 'item_9' }), patch];
+    const cut = ['Running: make install', 'Editing files'];
+    expect(read(...events).actions).toEqual(['ran make', ...cut.map(asUnfinished)]);
+    expect(read(...events, { type: 'turn.completed' })).toMatchObject({
+      actions: ['ran make', ACCIONES_INCOMPLETAS],
+      notDone: cut,
+    });
   });
 
   it('holds forty entries and one marker', () => {

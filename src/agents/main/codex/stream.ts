@@ -24,7 +24,8 @@ const WORDS = ['reasoning', 'agent_message', 'todo_list'];
 
 /** Hears what the stream tells. The failures of these functions are ignored. */
 export interface StreamListener {
-  onLabel(label: string): void;
+  /** `beside`: the commands that still run, too. */
+  onLabel(label: string, beside: string[]): void;
   onTurnStarted(threadId: string | null): void;
   /** Hears the hashes of directives that the agent has only read. */
   onQuoted(hashes: string[]): void;
@@ -32,6 +33,8 @@ export interface StreamListener {
 
 export interface CodexStream {
   push(chunk: Buffer): void;
+  /** Whether the turn has told how it ended, and nothing has begun since. */
+  isOver(): boolean;
   /** Ends the report, which stays as it is from here on. The listener hears nothing more. */
   close(): StreamReport & {
     lastMessage: string;
@@ -40,6 +43,7 @@ export interface CodexStream {
   };
 }
 
+const EDITING = 'Editing files';
 const RECONNECTING = 'Reconnecting…';
 /** What the CLI prints as a failure while it tries again: a count, or what it waits for, and then the reason. */
 const TRYING_AGAIN = /^Reconnecting\.\.\.\s*([^(]*)/;
@@ -66,6 +70,7 @@ export function createCodexStream(
     lastMessage: '',
   };
   let sawTurn = false;
+  let isOver = false;
   let sawLoss = false;
   let closed = false;
   let lastLabel = '';
@@ -78,7 +83,8 @@ export function createCodexStream(
   function show(label: string): void {
     if (closed || label === lastLabel) return;
     lastLabel = label;
-    attempt(() => listener.onLabel(label));
+    const beside = actions.running().filter((other) => other !== label);
+    attempt(() => listener.onLabel(label, beside));
   }
 
   function readCommand(item: Fields, completed: boolean): void {
@@ -88,8 +94,8 @@ export function createCodexStream(
       command = { text, label, progress: label ? `Running: ${label}` : 'Running a command' };
       seen.claudeRan ||= cmdInvokes(text, 'claude');
     }
-    if (completed) actions.commandCompleted(item.id, command.label);
-    else actions.commandStarted(item.id, command.progress);
+    if (completed) actions.completed(item.id, command.label && `ran ${command.label}`);
+    else actions.started(item.id, command.progress);
     show(command.progress);
   }
 
@@ -106,8 +112,9 @@ export function createCodexStream(
       if (item.type === 'command_execution') {
         readCommand(item, completed);
       } else if (item.type === 'file_change') {
-        if (completed) actions.filesChanged();
-        show('Editing files');
+        if (completed) actions.completed(item.id, 'edited files');
+        else actions.started(item.id, EDITING);
+        show(EDITING);
       } else {
         actions.unlisted();
       }
@@ -123,6 +130,8 @@ export function createCodexStream(
   function readEvent(event: Fields, line: string): void {
     eventCount++;
     noteDirectives(event, line);
+    if (event.item || event.type === 'turn.started') isOver = false;
+    else if (event.type === 'turn.completed' || event.type === 'turn.failed') isOver = true;
     switch (event.type) {
       case 'item.started':
       case 'item.completed':
@@ -176,6 +185,7 @@ export function createCodexStream(
       if (openLineHead.length < LINE_HEAD) openLineHead += chunk.toString('latin1', start, start + LINE_HEAD);
       reader.push(chunk);
     },
+    isOver: () => isOver,
     close() {
       closed = true;
       const countBefore = eventCount;
@@ -188,7 +198,7 @@ export function createCodexStream(
       const leftOpen = sawTurn && !seen.sawCompleted && !sawLoss && failures.eventosError.length === 0;
       // The CLI ends with its turn, and takes along what still runs. Before that, whoever ended it knows.
       const notDone = seen.sawCompleted ? actions.running() : [];
-      return { ...seen, ...failures, leftOpen, notDone, actions: [...actions.close()] };
+      return { ...seen, ...failures, leftOpen, notDone, actions: actions.close(!seen.sawCompleted) };
     },
   };
 }

@@ -3,6 +3,7 @@ import type { ModelId } from '../../../accounts/records.ts';
 import { isRecord } from '../../../base/json.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import type { RunEffects, RunFailureDetails } from '../../records.ts';
+import { joinedActions } from '../../unfinished.ts';
 import { rolloutCodexConPeticion } from './codex-rollouts.ts';
 import type { RequestFingerprint } from './fingerprints.ts';
 import { NOTA_REINICIO, repeatsCutTurn } from './notes.ts';
@@ -78,7 +79,7 @@ const codexKey = (reqId: string) => `cx:${reqId}`;
 /** Adds what a resumed turn did before its cut. It has acted, so its failure is never one that can be replayed. */
 export function conLoHechoT1<Failure>(error: Failure, entry: ClaudeResumeEntry | undefined): Failure {
   if (!entry || !isRecord(error)) return error;
-  const actions = [...new Set([...entry.acciones, ...(Array.isArray(error.actions) ? error.actions : [])])];
+  const actions = joinedActions(entry.acciones, Array.isArray(error.actions) ? error.actions : []);
   return Object.assign(error, { actions, hadAction: true, safeToReplay: false } satisfies RunEffects);
 }
 

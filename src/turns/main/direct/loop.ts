@@ -46,6 +46,7 @@ export async function _turnoAnthropic(
   const scope: ToolScope = {
     dir: '',
     reqId,
+    refusedLast: false,
     stopped: () => stop.signal.aborted || turnoCancelado(reqId),
   };
   const usage = { tokens: 0, inputTokens: 0 };
@@ -86,6 +87,7 @@ export async function _turnoAnthropic(
       // A question to the user may stay open for hours, and its turn would pass for stuck.
       const stopTelling = services.clock.every(MINUTE, tell);
       directives.said(JSON.stringify(input));
+      scope.refusedLast = false;
       const content = await runTool(name, input, scope).finally(stopTelling);
       directives.read(`${content}\n`);
       results.push({ type: 'tool_result', tool_use_id: call.id, content });
@@ -131,7 +133,8 @@ export async function _turnoAnthropic(
   const run = { kill: () => stop.abort() };
   if (reqId) registerRun(reqId, run);
   try {
-    return { text: await converse(), ...usage, ...effects() };
+    const text = await converse();
+    return { text, ...usage, ...effects(), ...(scope.refusedLast && { refusedLast: true }) };
   } catch (failure) {
     const done = { ...effects(), safeToReplay: actions.length === 0 };
     if (scope.stopped()) return { text: '', ...usage, aborted: true, ...done };

@@ -16,7 +16,8 @@ export interface Circumstances extends Pick<RanTurn, 'trabajadoMs' | 'folder'> {
 }
 
 export function ranAnswer(outcome: TurnOutcome, { trabajadoMs, folder, stopReason }: Circumstances): RanTurn {
-  const { tokens, model, aborted = false, actions = [], notDone, skills = [], gptRan, nnViolation = false } = outcome;
+  const { tokens, model, aborted = false, actions = [], notDone, refusedLast, skills = [] } = outcome;
+  const { gptRan, nnViolation = false } = outcome;
   return {
     ok: true,
     trabajadoMs,
@@ -29,6 +30,7 @@ export function ranAnswer(outcome: TurnOutcome, { trabajadoMs, folder, stopReaso
     nnViolation,
     folder,
     ...(notDone?.length && { notDone }),
+    ...(refusedLast && { refusedLast }),
     ...(model && { model }),
     ...(gptRan !== undefined && { gptRan }),
     ...(mayHaveActed(outcome) && { safeToReplay: false }),

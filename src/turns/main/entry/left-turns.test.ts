@@ -5,11 +5,12 @@ import { historyOf, turnOf } from '../../../../test/turns.ts';
 import { ACCIONES_INCOMPLETAS } from '../../../accounts/failures/external-kill.ts';
 import { OWN } from '../../../agents/directives.ts';
 import { toolSummary } from '../../../agents/tool-summary.ts';
+import { asUnfinished } from '../../../agents/unfinished.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
 import type { FailedTurn, RanTurn, TurnAnswer } from '../../records.ts';
 import { toolLabel } from '../direct/tools/labels.ts';
 import { createLeftTurns } from './left-turns.ts';
-import { actionIn, createTurnNotes, withOpenEnd } from './turn-notes.ts';
+import { actionsIn, createTurnNotes, withOpenEnd } from './turn-notes.ts';
 
 const RAN: RanTurn = { ok: true, text: 'Hecho', tokens: 0, trabajadoMs: 0, actions: [], abortReason: null };
 const STOPPED: RanTurn = { ...RAN, text: '', aborted: true, actions: ['Editing a.ts'] };
@@ -79,7 +80,10 @@ test('a new page finds what runs and what has ended, until the end is stored', a
 test('the next start of the application knows what was cut, and what it had done', async () => {
   const first = start();
   for (const reqId of ['killed', 'quit', 'failed', 'done', 'stored']) first.ask(reqId, reqId);
-  first.left.hear('killed', { tokens: 0, summary: 'Running: npm publish' });
+  for (const command of ['npm test', 'npm run dev', 'npm test']) {
+    first.left.hear('killed', { tokens: 0, summary: `Running: ${command}` });
+  }
+  first.left.hear('killed', { tokens: 0, summary: 'Running: npm publish', beside: ['Running: npm run dev'] });
   first.left.hear('quit', { tokens: 0, summary: 'Running: npm test' });
   const refused = 'Running: git push';
   first.left.hear('done', { tokens: 0, summary: refused });
@@ -96,17 +100,28 @@ test('the next start of the application knows what was cut, and what it had done
 
   const second = start(first);
   expect(second.listed()).toEqual([
-    ['killed', 'cut', ['Running: npm publish', ACCIONES_INCOMPLETAS]],
-    ['quit', 'cut', ['Running: npm test', 'Editing a.ts', ACCIONES_INCOMPLETAS]],
+    [
+      'killed',
+      'cut',
+      [
+        'Running: npm test',
+        asUnfinished('Running: npm run dev'),
+        asUnfinished('Running: npm publish'),
+        ACCIONES_INCOMPLETAS,
+      ],
+    ],
+    ['quit', 'cut', [asUnfinished('Running: npm test'), 'Editing a.ts', ACCIONES_INCOMPLETAS]],
     ['failed', 'cut', ['Editing a.ts', ACCIONES_INCOMPLETAS]],
     ['done', 'cut', []],
   ]);
   expect(second.left.answerOf('killed')).toBeNull();
 
   second.ask('quit', 'quit');
+  second.left.hear('quit', { tokens: 0, summary: 'Running: ls' });
   second.left.hear('quit', { tokens: 0, summary: 'Running: npm run build' });
   const third = start(first);
-  const done = ['Running: npm test', 'Editing a.ts', 'Running: npm run build', ACCIONES_INCOMPLETAS];
+  const cut = ['Running: npm test', 'Running: npm run build'].map(asUnfinished);
+  const done = [cut[0], 'Editing a.ts', 'Running: ls', cut[1], ACCIONES_INCOMPLETAS];
   expect(third.listed().at(-1)).toEqual(['quit', 'cut', done]);
   // The user wrote something else before the chat could go on.
   expect(await third.left.endEarlier(third.ask('new', 'quit'))).toEqual(done);
@@ -209,8 +224,9 @@ test.each([
   [toolLabel('read_file', { path: '/a.ts' }), false],
   ['Reconnecting… 1/5: no connection', false],
 ])('%j tells of an action: %s', (told, isAction) => {
-  expect(actionIn({ tokens: 0, label: told })).toBe(isAction ? told : undefined);
-  expect(actionIn({ tokens: 0, summary: told })).toBe(isAction ? told : undefined);
+  for (const progress of [{ label: told }, { summary: told }, { summary: 'Thinking', beside: [told] }]) {
+    expect(actionsIn({ tokens: 0, ...progress })).toEqual(isAction ? [told] : []);
+  }
 });
 
 test('a long list of actions keeps its newest', () => {

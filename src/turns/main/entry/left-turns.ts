@@ -4,11 +4,12 @@ import { OWN } from '../../../agents/directives.ts';
 import { claveMsg } from '../../../agents/main/continuation/fingerprints.ts';
 import type { RunProgress } from '../../../agents/records.ts';
 import { raizDe } from '../../../agents/request-ids.ts';
+import { asTold, asUnfinished } from '../../../agents/unfinished.ts';
 import type { Clock } from '../../../base/clock.ts';
 import type { LeftTurn, TurnAnswer } from '../../records.ts';
 import { taskOf } from '../../transcript.ts';
 import type { Turn } from '../turn.ts';
-import { actionIn, type TurnNote, type TurnNotes, withOpenEnd } from './turn-notes.ts';
+import { actionsIn, type TurnNote, type TurnNotes, withOpenEnd } from './turn-notes.ts';
 
 /** Far above what a user has open. Beyond it, the oldest that have ended are forgotten. */
 const KEPT_MAX = 100;
@@ -54,6 +55,8 @@ interface KeptTurn {
   state: LeftTurn['state'];
   askedAt?: number;
   progress?: RunProgress;
+  /** What it was doing by its last word. */
+  running?: string[];
   doneBefore?: string[];
   ending?: Promise<TurnAnswer>;
   /** The page that began it is gone, and no other has taken it up. */
@@ -75,6 +78,10 @@ function withFurther(known: string[], told: string[]): string[] {
   const hashes = new Set(known.map(hashOf));
   return [...known, ...told.filter((hash) => !hashes.has(hashOf(hash)))];
 }
+
+/** What the turn has done, with what it was doing last. What an earlier cut left unfinished stays so. */
+const withoutRunning = ({ note, running }: KeptTurn): string[] =>
+  note.actions.map((action) => (running?.includes(asTold(action)) ? asTold(action) : action));
 
 export function createLeftTurns(ports: LeftTurnsPorts): LeftTurns {
   const { clock, notes } = ports;
@@ -114,7 +121,8 @@ export function createLeftTurns(ports: LeftTurnsPorts): LeftTurns {
     const answer = await answering;
     // A driver lists a command when it has ended, so what it told meanwhile counts too, unless that was refused.
     const notDone = answer.ok ? answer.notDone : undefined;
-    const told = note.actions.filter((action) => !notDone?.includes(action));
+    const known = answer.ok && !answer.aborted ? withoutRunning(turn) : note.actions;
+    const told = known.filter((action) => !notDone?.includes(action));
     note.actions = withOpenEnd([...told, ...(answer.actions ?? [])]);
     const isCut = ports.isQuitting() && !(answer.ok && !answer.aborted);
     if (!isCut) turn.state = 'ended';
@@ -150,7 +158,7 @@ export function createLeftTurns(ports: LeftTurnsPorts): LeftTurns {
     hear(reqId, progress) {
       const turn = turns().get(reqId);
       if (turn?.state !== 'running') return;
-      const { quoted, ...shown } = progress;
+      const { quoted, beside: _beside, ...shown } = progress;
       if (quoted) {
         turn.note.quoted = withFurther(turn.note.quoted, quoted);
         readers.set(turn.note.convId, { note: turn.note, askedAt: turn.askedAt });
@@ -158,10 +166,12 @@ export function createLeftTurns(ports: LeftTurnsPorts): LeftTurns {
         return;
       }
       turn.progress = { ...turn.progress, ...shown };
-      const action = actionIn(progress);
-      if (!action || turn.note.actions.includes(action)) return;
-      turn.note.actions = withOpenEnd([...turn.note.actions, action]);
-      save();
+      if (!shown.summary && !shown.label) return;
+      const running = actionsIn(progress);
+      turn.note.actions = withOpenEnd([...withoutRunning(turn), ...running.map(asUnfinished)]);
+      turn.running = running;
+      // The end of an action alone is not worth a write. After a crash it is looked at once too often.
+      if (running.length > 0) save();
     },
 
     doneBefore: (reqId) => turns().get(reqId ?? '')?.doneBefore ?? [],

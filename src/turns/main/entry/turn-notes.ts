@@ -3,6 +3,7 @@
 import { join } from 'node:path';
 import { ACCIONES_INCOMPLETAS } from '../../../accounts/failures/external-kill.ts';
 import type { RunProgress } from '../../../agents/records.ts';
+import { joinedActions } from '../../../agents/unfinished.ts';
 import { numberOf, recordsOf, textOf } from '../../../base/json.ts';
 import { readJsonBounded } from '../../../base/main/read.ts';
 import { writeCacheText } from '../../../base/main/write.ts';
@@ -31,15 +32,16 @@ export interface TurnNotes {
 
 const textsIn = (list: unknown) => (Array.isArray(list) ? list.map(textOf).filter(Boolean) : []);
 
-export const actionIn = ({ summary = '', label = '' }: RunProgress) =>
-  [summary, label].find((told) => ACTION.test(told));
+/** What the agent is doing of that, the newest last. */
+export const actionsIn = ({ summary = '', label = '', beside = [] }: RunProgress) =>
+  [...beside, summary || label].filter((told) => ACTION.test(told));
 
 /**
  * The newest actions that fit, each once, and the mark that there may be more: an agent that is cut had no time to
  * tell.
  */
 export function withOpenEnd(actions: readonly string[]): string[] {
-  const known = [...new Set(actions)].filter((action) => action !== ACCIONES_INCOMPLETAS);
+  const known = joinedActions(actions).filter((action) => action !== ACCIONES_INCOMPLETAS);
   let length = 0;
   const tooFar = known.findLastIndex((action) => {
     length += action.length;

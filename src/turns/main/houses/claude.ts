@@ -93,8 +93,8 @@ export async function runClaudeTurn(
 ): Promise<TurnOutcome> {
   const codexLogs = watchCodexLogs(context.services.clock, () => ports.continuation.latestCodexMtime(true));
   const run = await ask(context, ports, turn, prompt).finally(codexLogs.end);
-  const { text = '', tokens = 0, inputTokens, aborted, actions, notDone, skills, codexRan } = run;
+  const { text = '', tokens = 0, inputTokens, aborted, actions, notDone, refusedLast, skills, codexRan } = run;
   const gptRan = codexRan || (await codexLogs.grew());
-  const did = { actions, notDone, skills, gptRan, codexRan };
+  const did = { actions, notDone, refusedLast, skills, gptRan, codexRan };
   return { text, tokens, inputTokens, aborted, ...did, vaultInjected: prompt.vaultInjected };
 }

@@ -25,11 +25,11 @@ export interface Side {
   run(round: Round, note: string): Promise<RunResult>;
 }
 
-/** Tells only which directives a side has read. The turn tells by itself who is at work. */
-const quotedOnly =
+/** Tells which directives a side has read, and that it lives. The turn tells by itself who is at work. */
+const signsTo =
   ({ onProgress }: Turn) =>
   ({ tokens, quoted }: RunProgress) =>
-    quoted && onProgress({ tokens, quoted });
+    onProgress(quoted ? { tokens, quoted } : { tokens: 0 });
 
 /** The prompt with a note, and without the warning of a mandated review, which is not enforced here. */
 const promptWith = ({ convo, langNote, noteA, noteB, noteC, tailT }: TurnPrompt, note: string) =>
@@ -54,7 +54,7 @@ export function claudeSide(ports: SidePorts, turn: Turn, prompt: TurnPrompt, res
         langOv: prompt.lang,
         noTools: round === 'synthesis',
         carpetaDocs: prompt.carpetaDocs,
-        onProgress: quotedOnly(turn),
+        onProgress: signsTo(turn),
       }),
   };
 }
@@ -75,7 +75,7 @@ export function gptSide(ports: SidePorts, turn: Turn, prompt: TurnPrompt): Side 
         model: gmodel,
         sys,
         readOnly: round === 'synthesis',
-        onProgress: quotedOnly(turn),
+        onProgress: signsTo(turn),
       }),
   };
 }

@@ -100,6 +100,8 @@ export interface ExecOptions {
   trustedLaunch?: GrokLaunch;
   /** Hears each of a turn's events whole. With it, only what is read later is kept of them. */
   compactStream?(line: string): void;
+  /** Whether the turn has told its end. Its silence is then that of a program that does not exit. */
+  isOver?(): boolean;
 }
 
 export interface Finished {

@@ -1,14 +1,20 @@
 // Runs one request on Meta's CLI.
 import type { ChildProcess } from 'node:child_process';
-import { cortadoDesdeFuera, errorDeCorteExterno } from '../../../../accounts/failures/external-kill.ts';
+import {
+  ACCIONES_INCOMPLETAS,
+  cortadoDesdeFuera,
+  errorDeCorteExterno,
+} from '../../../../accounts/failures/external-kill.ts';
 import { cliPaths } from '../../../../accounts/main/cli-paths.ts';
 import type { Accounts } from '../../../../accounts/main/index.ts';
 import { credencialDeProveedor } from '../../../../accounts/main/turn-scope.ts';
 import { attempt, messageOf } from '../../../../base/answer.ts';
+import type { Cancel } from '../../../../base/clock.ts';
 import { KiB } from '../../../../base/sizes.ts';
 import { createTail } from '../../../../base/tail.ts';
 import type { MainContext } from '../../../../bridge/main/context.ts';
 import type { RunResult } from '../../../records.ts';
+import { waits } from '../../../waits.ts';
 import type { MacServer } from '../../codex/records.ts';
 import type { Latency } from '../../latency.ts';
 import type { Processes } from '../../processes/index.ts';
@@ -42,7 +48,7 @@ const neverStarted = (failure: unknown, otherwise: string): RunResult => ({
   safeToReplay: true,
 });
 
-export function createMuseDriver({ services: { fs } }: MainContext, ports: MuseDriverPorts): MuseHouse {
+export function createMuseDriver({ services: { fs, clock } }: MainContext, ports: MuseDriverPorts): MuseHouse {
   const { muse, processes, effort, latency, slots } = ports;
 
   function notInstalled(): RunResult {
@@ -74,6 +80,9 @@ export function createMuseDriver({ services: { fs } }: MainContext, ports: MuseD
     /** A run that may only read has changed nothing, whatever ended it. */
     const doubtful = { hadAction: !readOnly, safeToReplay: readOnly };
     let aborted = false;
+    /** It had to be ended after its answer. */
+    let stayed = false;
+    let cancelWaitForExit: Cancel | undefined;
     const entry: RunEntry = {
       proc: child,
       kill() {
@@ -83,9 +92,20 @@ export function createMuseDriver({ services: { fs } }: MainContext, ports: MuseD
     };
     if (reqId) registerRun(reqId, entry);
 
+    function awaitExit(): void {
+      cancelWaitForExit?.();
+      cancelWaitForExit = undefined;
+      if (aborted || !reader.isOver()) return;
+      cancelWaitForExit = clock.after(waits.staysAfterAnswer, () => {
+        stayed = true;
+        processes.segadoInmediato(child);
+      });
+    }
+
     child.stdout?.once('data', () => latency.marca(reqId, 'T6_primera_salida'));
     child.stdout?.on('data', (chunk: Buffer) => {
       reader.feed(chunk);
+      awaitExit();
       attempt(() => onProgress({ tokens: 0 }));
     });
     child.stderr?.setEncoding('utf8').on('data', stderr.add);
@@ -95,13 +115,21 @@ export function createMuseDriver({ services: { fs } }: MainContext, ports: MuseD
         resolve({ ...neverStarted(failure, 'Meta execution failed.'), ...(child.pid && doubtful) }),
       );
       child.on('close', (code, signal) => {
+        cancelWaitForExit?.();
         if (aborted) return resolve({ text: '', aborted: true, hadAction: !readOnly });
         const told = reader.fin();
         const report = { ...told, text: conceal(told.text), reason: conceal(told.reason) };
         const { text, tokens, model, actions } = report;
         const isRefused = readOnly && report.vistas.length > 0;
-        if (!isRefused && cortadoDesdeFuera(code, signal, stderr.text)) {
-          return resolve({ error: errorDeCorteExterno(signal).message, externalKill: true, actions, ...doubtful });
+        if (!isRefused && !stayed && cortadoDesdeFuera(code, signal, stderr.text)) {
+          // Of a tool that still ran, the stream has not told.
+          const known = actions.length > 0 ? [...actions, ACCIONES_INCOMPLETAS] : [];
+          return resolve({
+            error: errorDeCorteExterno(signal).message,
+            externalKill: true,
+            actions: known,
+            ...doubtful,
+          });
         }
         if (isRefused || !text.trim()) {
           return resolve(failedRun(report, readOnly, code, conceal(stderr.text)));

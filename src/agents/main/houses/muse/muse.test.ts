@@ -11,14 +11,17 @@ import {
 } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { setWaits } from '../../../../../test/attempts.ts';
 import { credential } from '../../../../../test/claude-driver.ts';
 import { testContext } from '../../../../../test/context.ts';
+import { ACCIONES_INCOMPLETAS } from '../../../../accounts/failures/external-kill.ts';
 import { cliPaths, loadCliPaths } from '../../../../accounts/main/cli-paths.ts';
 import type { Accounts } from '../../../../accounts/main/index.ts';
 import { createTurnScopes } from '../../../../accounts/main/service/turns.ts';
 import { baseSuscripciones, createTurnScope, inTurnScope, turnsFolder } from '../../../../accounts/main/turn-scope.ts';
 import { systemClock } from '../../../../base/clock.ts';
 import type { HttpsClient } from '../../../../base/main/https.ts';
+import { waits } from '../../../waits.ts';
 import { createProcesses } from '../../processes/index.ts';
 import { killRunsOf } from '../../running-turns.ts';
 import type { Launch } from '../../slots/index.ts';
@@ -154,8 +157,16 @@ test('a run that the system ends tells what it had done, and is never repeated a
   const edited = event('tool.result', { correlation_facts: { tool_name: 'edit_file', outcome: 'success' } });
   const t = await open(`${edited}; kill -9 $$`);
   const acted = { actions: ['edit_file'], hadAction: true, safeToReplay: false };
-  expect(await t.run()).toMatchObject({ externalKill: true, ...acted });
+  // A tool that still ran has told nothing.
+  const actions = ['edit_file', ACCIONES_INCOMPLETAS];
+  expect(await t.run()).toMatchObject({ externalKill: true, ...acted, actions });
   expect(await t.run({ readOnly: true })).toMatchObject(acted);
+});
+
+test('an answer counts although the program stays', async () => {
+  setWaits(waits, { staysAfterAnswer: 300 });
+  const t = await open(`${event('run.terminal.completed', { text: 'Hecho' })}; exec sleep 600`);
+  expect(await t.run()).toMatchObject({ text: 'Hecho' });
 });
 
 test.each<[string, string, object]>([

@@ -55,6 +55,8 @@ function reasonText(reason: unknown): string {
 
 export interface MuseReader {
   feed(chunk: Buffer): void;
+  /** Whether every run has told its end. */
+  isOver(): boolean;
   fin(): MuseReport;
 }
 
@@ -135,6 +137,7 @@ export function lectorMuse(maxLinea = LINE_MAX, tellQuoted: (hashes: string[]) =
 
   return {
     feed: reader.push,
+    isOver: () => runs.size > 0 && [...runs.values()].every(({ final }) => final),
     fin() {
       reader.end();
       const last = runs.get(latest) ?? noRun();

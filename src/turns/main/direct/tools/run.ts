@@ -51,6 +51,8 @@ export function commandTool({ services: { fs, folders } }: MainContext, ports: C
     if (sweep) return sweepsHome(sweep);
     // The system would blame the shell instead: "spawn /bin/bash ENOENT".
     if (!unlessAbsent(() => fs.statSync(folder))?.isDirectory()) throw new Error(`Not a folder: ${folder}`);
-    return (await isApproved(command, cwd, scope)) ? execute(command, folder) : DENIED;
+    if (await isApproved(command, cwd, scope)) return execute(command, folder);
+    scope.refusedLast = true;
+    return DENIED;
   };
 }

@@ -7,6 +7,8 @@ export interface ToolScope {
   /** The project folder; empty when the turn has none. `set_project` and `open_folder` change it. */
   dir: string;
   readonly reqId: string | undefined;
+  /** The user has refused the call that ran last. */
+  refusedLast: boolean;
   stopped(): boolean;
 }
 

@@ -190,6 +190,8 @@ describe('a command', () => {
     api.script({ use: [['run', { command: 'touch ran' }]] });
     expect(await run()).toMatchObject({ aborted: true });
     expect(await results([['run', { command: 'touch ran' }]])).toEqual([DENIED]);
+    api.script({ use: [['run', { command: 'touch ran' }]] });
+    expect(await run()).toMatchObject({ refusedLast: true });
     expect(filesIn(project)).toEqual({});
   });
 });

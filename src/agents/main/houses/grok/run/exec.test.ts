@@ -81,6 +81,15 @@ test('silence ends a child, and each word puts that off', async () => {
   await ending;
 });
 
+test('after the end of its turn a child has a minute to exit', async () => {
+  const { sh, clock, until } = openExec();
+  const running = sh('echo end; exec sleep 600', { idleTimeoutMs: waits.grokTurnSilence, isOver: () => true });
+  const ending = expect(running).rejects.toMatchObject({ stdout: 'end\n' });
+  await until('end');
+  await clock.advance(waits.staysAfterAnswer);
+  await ending;
+});
+
 test.each([
   ['the child', STUBBORN_LEADER],
   ['what it started', STUBBORN_MEMBER],

@@ -34,7 +34,7 @@ function createTimers({ clock }: GrokPorts['services']) {
 
 /** Waits for the child's end. A failure carries what was printed until then. */
 function finish({ services, processes }: GrokPorts, child: ChildProcess, options: ExecOptions): Promise<Finished> {
-  const { input, timeoutMs, idleTimeoutMs, onOutput, compactStream } = options;
+  const { input, timeoutMs, idleTimeoutMs, onOutput, compactStream, isOver = () => false } = options;
   const output = compactStream ? keepStream(undefined, undefined, compactStream) : keepOutput();
   const timers = createTimers(services);
   let stopReason: Error | undefined;
@@ -61,13 +61,13 @@ function finish({ services, processes }: GrokPorts, child: ChildProcess, options
     const stopLate = () => stop(new Error('Grok timed out'));
 
     function hear(stream: StreamName, text: string): void {
-      if (!stopReason) timers.arm('silence', idleTimeoutMs, stopLate);
       try {
         output.add(stream, text);
         onOutput?.(stream, text);
       } catch (failure) {
         stop(failure instanceof Error ? failure : new Error(messageOf(failure)));
       }
+      if (!stopReason) timers.arm('silence', isOver() ? waits.staysAfterAnswer : idleTimeoutMs, stopLate);
     }
 
     child.on('error', (failure) => stopReason || fail(() => failure));

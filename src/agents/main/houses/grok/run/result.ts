@@ -1,6 +1,7 @@
 // What a turn's output says: its answer, its tokens, and whether the agent can have done anything.
 import { type Fields, firstText, isRecord, numberOf, parseJson, recordOf, textOf } from '../../../../../base/json.ts';
 import { shownCommand } from '../../../../masking.ts';
+import { asUnfinished } from '../../../../unfinished.ts';
 import type { GrokTurnResult } from '../parts.ts';
 import { grokFailureMessage } from '../wording.ts';
 import { asText } from './compaction.ts';
@@ -66,13 +67,22 @@ function isUnderstood(event: Fields): boolean {
   return EVENT_TYPES.includes(textOf(event.type)) && (event.type !== 'text' || typeof event.data === 'string');
 }
 
+/** What the agent did. When its turn was cut, nobody knows whether the calls of its last words had ended. */
+function actionsIn(events: Fields[], isCut: boolean): string[] {
+  const lastWord = isCut ? events.findLastIndex(({ type }) => type === 'text' || type === 'thought') : events.length;
+  return events.flatMap((event, at) => {
+    if (!isToolCall(event) || onlyReads(event)) return [];
+    return at > lastWord ? asUnfinished(nameOfCall(event)) : nameOfCall(event);
+  });
+}
+
 function resultOfStream(lines: unknown[]): GrokTurnResult {
   const events = lines.filter(isRecord);
   const ends = events.filter(isEnd);
   const evidence = {
     text: events.map(wordsOf).join(''),
     tokens: tokensOfStream(events),
-    actions: events.filter((event) => isToolCall(event) && !onlyReads(event)).map(nameOfCall),
+    actions: actionsIn(events, ends.length === 0),
     ...modelsIn(
       ends.map(({ modelUsage }) => modelUsage),
       'end.modelUsage',

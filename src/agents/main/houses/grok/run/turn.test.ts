@@ -6,6 +6,7 @@ import { put } from '../../../../../../test/files.ts';
 import { sha256Hex } from '../../../../../base/main/hash.ts';
 import { MiB } from '../../../../../base/sizes.ts';
 import { _dirSig } from '../../../../directives.ts';
+import { asUnfinished } from '../../../../unfinished.ts';
 import { waits } from '../../../../waits.ts';
 import type { GrokTurn } from '../parts.ts';
 import { createGrokProvider } from '../provider.ts';
@@ -140,7 +141,7 @@ describe('a turn that fails', () => {
       'is killed in the middle of a line',
       `${say(EDIT)}printf '{"type":"text","da'; kill -9 $$`,
       {
-        ...{ code: null, signal: 'SIGKILL', actions: ['edit'], ...UNPROVEN },
+        ...{ code: null, signal: 'SIGKILL', actions: [asUnfinished('edit')], ...UNPROVEN },
         message: 'Grok stopped without returning a diagnostic (exit code unknown).',
       },
     ],
@@ -203,7 +204,8 @@ describe('a turn that fails', () => {
     const { play, clock, onActivity, expectNothingLeft } = openGrok(
       `trap '' TERM\n${say(EDIT)}while :; do sleep 1; done`,
     );
-    const failing = expect(play()).rejects.toMatchObject({ message: 'Grok timed out', actions: ['edit'], ...UNPROVEN });
+    const cut = { actions: [asUnfinished('edit')], ...UNPROVEN };
+    const failing = expect(play()).rejects.toMatchObject({ message: 'Grok timed out', ...cut });
     await vi.waitUntil(() => onActivity.mock.calls.length > 0, { timeout: 20_000 });
     await clock.advance(waits.grokTurnSilence + waits.grokKill);
     await failing;

@@ -5,6 +5,7 @@ import { SIGN } from '../../../../directives.ts';
 import { waits } from '../../../../waits.ts';
 import { createReadDirectives } from '../../../read-directives.ts';
 import type {
+  ExecOptions,
   GrokBinary,
   GrokExec,
   GrokHome,
@@ -49,14 +50,22 @@ function argumentsOf({ modelId, effort, readOnly, rules }: GrokTurn, hasMac: boo
   ];
 }
 
-/** Reads the directives in each line of the program. Of a call, only its title is known to be the agent's own. */
-function directiveReader({ onQuoted }: GrokTurn): (line: string) => void {
+/**
+ * Reads in each line of the program whether the turn has ended, and its directives. Of a call, only its title is known
+ * to be the agent's own.
+ */
+function lineReader({ onQuoted }: GrokTurn): Required<Pick<ExecOptions, 'compactStream' | 'isOver'>> {
   const directives = createReadDirectives((hashes) => attempt(() => onQuoted(hashes)));
-  return (line) => {
-    const { type, title } = line.includes(SIGN) ? recordOf(parseJson(line)) : {};
-    if (type !== 'tool_call') return;
-    directives.said(textOf(title));
-    directives.read(line);
+  let isOver = false;
+  return {
+    isOver: () => isOver,
+    compactStream(line) {
+      const { type, title } = line.includes(SIGN) || line.includes('"end"') ? recordOf(parseJson(line)) : {};
+      isOver = type === 'end';
+      if (type !== 'tool_call') return;
+      directives.said(textOf(title));
+      directives.read(line);
+    },
   };
 }
 
@@ -103,7 +112,7 @@ export function createGrokRun(
     if (!trustedLaunch) throw new Error(UNTRUSTED);
     const { stdout } = await exec(home.bin, argumentsOf(turn, hasMac), {
       trustedLaunch,
-      compactStream: directiveReader(turn),
+      ...lineReader(turn),
       cwd: turn.cwd || home.home,
       env: home.env({ GROK_CLAUDE_MCPS_ENABLED: String(hasMac) }),
       spawnOptions: { stdio: ['pipe', 'pipe', 'pipe', descriptor] },
