@@ -8,7 +8,7 @@ import { listOf } from '../src/board/live/order.ts';
 import type { Board, KanbanCard } from '../src/board/records.ts';
 import { claimsOf } from '../src/outcome/counting/claims.ts';
 import { createTaskCards } from '../src/outcome/tasks/cards.ts';
-import { isOfAnotherRun } from '../src/outcome/tasks/holds.ts';
+import { dropWaits, isOfAnotherRun } from '../src/outcome/tasks/holds.ts';
 import { esSoloSigue } from '../src/outcome/tasks/kinds.ts';
 import { createSelection } from '../src/outcome/tasks/selection.ts';
 
@@ -46,6 +46,7 @@ export function openCardBoard(cards: KanbanCard[] = [], clock: Clock = systemClo
       taskUsersForTurn: (history) => createSelection(board, createTaskCards(board)).taskUsersForTurn(history),
       esSoloSigue,
       isOfAnotherRun,
+      endWait: (task, cardId) => dropWaits(task, [cardId]),
       doneIds: (reply) => claimsOf(reply).doneIds,
     },
     save() {

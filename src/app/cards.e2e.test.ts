@@ -2,7 +2,7 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { startApp } from '../../test/app.ts';
-import { answered, goTo, onDisk, write, written } from '../../test/at-desk.ts';
+import { answered, goTo, write, written } from '../../test/at-desk.ts';
 import { boardOf, cardOf, places, putBoard, storedBoard } from '../../test/board-file.ts';
 import { chatFile } from '../../test/conversations.ts';
 import { setDesk } from '../../test/desk.ts';
@@ -110,11 +110,10 @@ test('a turn for three cards outlives the stop of one, and a card that is dragge
   expect([await places(page), turns(world).length]).toEqual([expect.stringMatching(/^Planificado: k1 \|/), 2]);
 });
 
-test('a card that asks is taken up again by its ▶, and by no "sigue"', async () => {
+test('a card that asks goes on with the answer in its chat', async () => {
   const world = worldWith({ waiting: [cardOf('k1', AGENT)] });
   world.claude.script(
     [says('Me falta un dato.\n@@ZUV:await_user:[k1]:¿De qué color pinto el muro?@@')],
-    [says('Sigo esperando el color.')],
     [says(closing('k1', 'Muro azul'))],
   );
   const { page } = await startApp({ world });
@@ -122,12 +121,10 @@ test('a card that asks is taken up again by its ▶, and by no "sigue"', async (
   await play(page, 'k1');
   await cardAt(page, 'k1').getByText('¿De qué color pinto el muro?').waitFor();
   await cardAt(page, 'k1').locator('.kb-agent-pill').click();
-  await write(page, 0, 'sigue');
-  await expect.poll(() => onDisk(world, 'a')?.at(-1)).toBe('Sigo esperando el color.');
+  await write(page, 0, 'Azul');
   await page.click('#tbKanban');
-  expect(await places(page)).toMatch('Para revisar: k1');
-  await play(page, 'k1');
   await expect.poll(() => places(page)).toMatch('Completado: k1');
+  expect(turns(world)).toHaveLength(2);
 });
 
 test('a card that rests is left alone until then, also after a restart', async () => {

@@ -17,8 +17,11 @@ export interface DirectiveIntent {
   scopes: DeliveryScope[];
   /** The names of the reply's new directives, in lower case. */
   names: string[];
-  /** `hash` is the SHA-256 of a directive's identity. A note without the list matches by name. */
-  signatures?: { hash: string; kind: string }[];
+  /**
+   * `hash` is the SHA-256 of a directive's identity. A note without the list matches by name. `outcome` is what it told:
+   * with "⚠" why it had no effect, empty for nothing to tell. Without one, it may have had its effect.
+   */
+  signatures?: { hash: string; kind: string; outcome?: string }[];
   /** The outcomes are written. */
   settled?: boolean;
   /** A delivery into the manager chat could not be confirmed. */
@@ -60,6 +63,8 @@ export interface ReplyFields {
   /** No restart tries its task again: the provider would refuse it once more, or the chat is a copy. */
   _lasting?: boolean;
   safeToReplay?: boolean;
+  /** The last thing that the turn tried was refused to it, so its task may not be done. */
+  _refusedLast?: boolean;
   /** The outside cuts in a row before this hidden resumption note. */
   _reintento?: number;
   /** The user is going on after this error. Never stored: a restart must find the error again. */

@@ -9,8 +9,6 @@ test.each([
   [['a', 'b'], 'Hecho', { short: 'Hecho', full: 'Telvano: a; b' }],
   [['a', '⚠ b'], '', { short: 'Telvano: ⚠ b +1 more', full: 'Telvano: a; ⚠ b' }],
   [['a', '⚠ b'], 'Hecho', { short: 'Hecho · ⚠ b', full: 'Telvano: a; ⚠ b' }],
-  [['pulsa ▶ x', 'b'], 'Hecho', { short: 'Hecho · pulsa ▶ x', full: 'Telvano: pulsa ▶ x; b' }],
-  [['pulsa ▶ x', '⚠ b'], 'Hecho', { short: 'Hecho · ⚠ b', full: 'Telvano: pulsa ▶ x; ⚠ b' }],
   [[TEN], '', { short: 'Telvano: 1 2 3 4 5 6 7 8 9…', full: `Telvano: ${TEN}` }],
   [[TEN, 'b', 'c'], '', { short: 'Telvano: 1 2 3 4 5 6… +2 more', full: `Telvano: ${TEN}; b; c` }],
   [[7, null] as never, {} as never, undefined],

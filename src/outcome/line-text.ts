@@ -8,11 +8,8 @@ export interface LineText {
   full: string;
 }
 
-/** Begins the line of a card that its user has to take up again: no failure to show, and nothing done either. */
-export const NEEDS_PLAY = 'pulsa ▶ ';
-
 /** Whether a directive failed, by the text of what it did. */
-export const hasFailed = (action: string) => ['⚠', NEEDS_PLAY].some((sign) => action.trimStart().startsWith(sign));
+export const hasFailed = (action: string) => action.trimStart().startsWith('⚠');
 
 /** Begins what is told of a message that may or may not have reached the manager's chat. */
 export const UNCONFIRMED = '⚠ ZUV delivery unconfirmed:';
@@ -29,7 +26,7 @@ export const toldAsFailed = (notDone: readonly string[] = []) => [...new Set(not
 export function lineTextOf(actions: string[] | undefined, summary: string | undefined): LineText | undefined {
   const done = Array.isArray(actions) ? actions.filter(textOf) : [];
   // What failed must not hide behind what did not: an agent sums up before it knows how its directives end.
-  const failed = done.find((action) => action.includes('⚠')) ?? done.find(hasFailed);
+  const failed = done.find((action) => action.includes('⚠'));
   const first = failed ?? done[0];
   if (!first) return textOf(summary) ? { short: textOf(summary), full: '' } : undefined;
   const full = `${APP_NAME}: ${done.join('; ')}`;

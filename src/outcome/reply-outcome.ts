@@ -5,6 +5,7 @@ import type { ChatMessage } from '../conversations/records.ts';
 import type { DeliveryScope } from '../conversations/reply-fields.ts';
 import type { ProgressReport } from '../plans/records.ts';
 import type { CardCompletion, Completions, TurnCompletion } from './completion.ts';
+import type { Outcomes } from './directives/outcomes.ts';
 import type { ChatTurn, TurnEffects } from './turn.ts';
 
 /** A turn whose reply is being applied. */
@@ -12,6 +13,8 @@ export interface ReplyTurn extends ChatTurn {
   readonly answer: TurnEffects & { text: string };
   /** The key of its done line, also for what the reply ties to that line. */
   readonly lineKey: string;
+  /** What came of each directive: see `noteOutcome`. */
+  readonly outcomes?: Outcomes;
 }
 
 /** One thing that a reply may have the application do. None acts in a quotation, or as a copy of what was read. */
@@ -23,9 +26,9 @@ export interface Directive {
   names: readonly string[];
   /**
    * Carries the directives of these names out. Answers the text without those that it took, carried out or not, and
-   * notes in `turn.actions` what it did, and with "⚠" what failed. After each wait of its own it goes on only while
-   * `turn.owns()`. It must come to an end: until then the chat's next messages wait. What no row takes is told as not
-   * done.
+   * notes in `turn.actions` what it did, and with "⚠" what failed. By `noteOutcome` it says so of each: without that,
+   * none runs again for the same task. After each wait of its own it goes on only while `turn.owns()`. It must come to an
+   * end: until then the chat's next messages wait. What no row takes is told as not done.
    */
   run(text: string, turn: ReplyTurn): string | Promise<string>;
 }

@@ -60,7 +60,7 @@ function withoutQuotations(line: string): string {
 }
 
 /** What the agent says itself, as opposed to what it shows or quotes. */
-function ownWords(text: MaybeText): string {
+export function ownWords(text: MaybeText): string {
   return protocolText(text)
     .replace(/`[^`]*`/g, '')
     .replace(/["“][^\n]*/g, withoutQuotations)

@@ -1,7 +1,7 @@
 // Whether a message of the user answers a wait, and what remains of it as a task.
 
 import { firstText, textOf } from '../base/json.ts';
-import { type MaybeText, phrase, WORD_END, wholeWords } from '../base/prose.ts';
+import { type MaybeText, phrase, WORD_END } from '../base/prose.ts';
 import type { ChatMessage } from '../conversations/records.ts';
 import { answersChoice, UNTIL_CHOICE } from './wait-choices.ts';
 
@@ -13,16 +13,35 @@ const ANSWER_SENTENCES_MAX = 16;
 
 const UNTIL_SIGN_IN = /until you sign in|hasta que inicies sesi[oó]n/i;
 const UNTIL_EMAIL = /until you provide[^.]{0,80}email/i;
-const UNTIL_PROJECT = /until you provide the project name|hasta que proporciones el nombre del proyecto/i;
 const UNTIL_TOLD = /until you (?:answer|provide)|hasta que (?:respondas|proporciones)/i;
-const PERSONAL = wholeWords('age|identity|edad|identidad');
+const UNTIL_PROJECT = /until you provide the project name|hasta que proporciones el nombre del proyecto/i;
+
+/**
+ * Finds a check of age or identity by a service, which the user passes elsewhere. How old somebody is, or which identity
+ * a brand or a commit gets, is a question like any other.
+ */
+const CHECK = phrase(
+  [
+    'verif[^.!?]{0,90}(?:your (?:age|identity)|(?:tu|la|su) (?:edad|identidad))',
+    '(?:your (?:age|identity)|tu (?:edad|identidad))[^.!?]{0,90}verif\\p{L}*',
+    '(?:age|identity) verification',
+    'verificaci[oó]n de (?:edad|identidad)',
+  ]
+    .map((named) => `(?:${named})${WORD_END}(?! (?:del?|visual|gr[aá]fica|corporativa)${WORD_END})`)
+    .join('|'),
+);
 
 const STATEMENT = '^(?:the answer is|here is|aqu[ií] est[aá]|aqu[ií] tienes|la respuesta es)';
 const ANNOUNCES = phrase(`${STATEMENT}${WORD_END}`);
 const ANNOUNCES_NOTHING = phrase(`${STATEMENT}${WORD_END}[\\s\\p{P}]*?(?:[.!?;]\\s|\\n|$)`);
 const ANNOUNCES_SOMETHING = phrase(`${STATEMENT}\\s+\\S`);
 const SIGNED_IN = /^(?:I (?:have )?signed in|(?:ya )?(?:he iniciado|inici[eé]) sesi[oó]n)[.!]?$/i;
-const VERIFIED = /^(?:(?:I (?:have )?)?verified|verificado)[.!]?$/i;
+/** Any of these says that the user has done what only he could do. */
+const DONE = '(?:(?:done|ready|ok|hech[oa]|list[oa]|ya est[aá])[,.!: ]+)*';
+const VERIFIED = phrase(
+  `^${DONE}(?:(?:I (?:have )?|I['’]ve )?verified(?: it)?|(?:ya )?(?:(?:me |l[oa] )?he |est[aá] )?verificad[oa])[.!]?$`,
+);
+const SAYS_DONE = phrase(`^(?:done|ready|hech[oa]|list[oa]|ya est[aá]|ya l[oa] he hecho)${WORD_END}`);
 const VERIFIED_MINE = phrase(
   '^(?:done[,! ]+)?(?:I (?:have )?verified my (?:age|identity)' +
     `|ya (?:he verificado|verifiqu[eé]) mi (?:edad|identidad))${WORD_END}`,
@@ -31,23 +50,22 @@ const EMAIL = /^[^\s@]+@(?=[^\s@]+$).+\../;
 const PROJECT = /^(?:project|proyecto)\s+[a-z0-9][\w\s.-]{0,79}[.!]?$/i;
 
 /**
- * Whether the text answers the wait. `bound`: the caller has tied the message to this very wait, so that even "ok" can
- * be its answer.
+ * Whether the text answers the wait. `bound`: the caller has tied the message to this very wait. Then it is the answer
+ * whatever it says, and only a check has to have been passed.
  */
 export function resume(text: MaybeText, reason: MaybeText = '', bound = false): boolean {
   const answer = (text ?? '').trim();
   const asked = reason ?? '';
-  if (ANNOUNCES_NOTHING.test(answer)) return false;
+  if (answer === '' || ANNOUNCES_NOTHING.test(answer)) return false;
+  if (CHECK.test(asked))
+    return VERIFIED_MINE.test(answer) || VERIFIED.test(answer) || (bound && SAYS_DONE.test(answer));
+  if (bound) return true;
   if (UNTIL_SIGN_IN.test(asked)) return SIGNED_IN.test(answer);
-  const personal = PERSONAL.test(asked);
-  if (personal && VERIFIED_MINE.test(answer)) return true;
-  if (VERIFIED.test(answer)) return personal;
   if (UNTIL_EMAIL.test(asked) && EMAIL.test(answer)) return true;
-  if (UNTIL_CHOICE.test(asked)) return answersChoice(answer, asked, bound);
+  if (UNTIL_CHOICE.test(asked)) return answersChoice(answer, asked);
   if (UNTIL_PROJECT.test(asked) && PROJECT.test(answer)) return true;
   if (UNTIL_TOLD.test(asked) && ANNOUNCES.test(answer)) return true;
-  if (personal) return false;
-  return (bound && answer !== '') || ANNOUNCES_SOMETHING.test(answer);
+  return ANNOUNCES_SOMETHING.test(answer);
 }
 
 /** What follows the shortest run of sentences that answers the wait; null when none does. */

@@ -53,14 +53,14 @@ function hasWords(choice: string, words: string): boolean {
   return false;
 }
 
-export function answersChoice(answer: string, reason: string, bound: boolean): boolean {
+export function answersChoice(answer: string, reason: string): boolean {
   const choices = choicesOf(reason).map((choice) => unquoted(withoutArticle(choice)));
   const chosen = chosenIn(answer);
   if (choices.length < 2) {
-    return (bound || ANNOUNCEMENT.test(answer)) && saysSomething(chosen) && chosen.length <= FREE_CHOICE_MAX;
+    return ANNOUNCEMENT.test(answer) && saysSomething(chosen) && chosen.length <= FREE_CHOICE_MAX;
   }
   const name = withoutArticle(chosen);
   if (!saysSomething(name)) return false;
-  if (bound || choices.includes(name)) return true;
+  if (choices.includes(name)) return true;
   return choices.filter((choice) => choice.startsWith(name) || hasWords(choice, name)).length === 1;
 }

@@ -61,8 +61,14 @@ export interface PrivilegedRequest {
   reqId?: string;
 }
 
-/** `cancelled`: the user dismissed the password dialog. `unavailable`: this system has no such dialog. */
-export type PrivilegedOutcome = Answer<{ output: string }, { cancelled?: boolean; unavailable?: boolean }>;
+/**
+ * `cancelled`: the user dismissed the password dialog. `unavailable`: this system has no such dialog. `hasBegun`: the
+ * command may have done something before it failed.
+ */
+export type PrivilegedOutcome = Answer<
+  { output: string },
+  { cancelled?: boolean; unavailable?: boolean; hasBegun?: boolean }
+>;
 
 declare module '../bridge/channels.ts' {
   interface Invokes {

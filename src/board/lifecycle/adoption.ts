@@ -33,7 +33,7 @@ export function createAdoption(ports: LifecyclePorts, { isParked, asIfAtWork }: 
       if (cardIds.length === 0 || !cardIds.every(isParked)) continue;
       const open = cardIds.filter((cardId) => {
         const card = openCardOf(live.KB, host, cardId);
-        return card && !tasks.isOfAnotherRun(task, card);
+        return card && !card.waitingForUser && !tasks.isOfAnotherRun(task, card);
       });
       if (open.length > 0) parked.set(task, open);
     }

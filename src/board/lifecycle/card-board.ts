@@ -3,10 +3,11 @@ import { isPurged, isTombstoned } from '../document.ts';
 import { kbColEnProceso, kbDoneCol } from '../live/columns.ts';
 import { allCards, kbCardAnywhere, kbRealBoardOf } from '../live/general.ts';
 import { putOnTop } from '../live/order.ts';
-import { kbAParaRevisar, kbAparcada, kbATrabajando, kbDesaparca, kbEnHechos } from '../live/parking.ts';
+import { kbAParaRevisar, kbAparcada, kbDesaparca, kbEnHechos } from '../live/parking.ts';
 import type { KanbanCard } from '../records.ts';
 import { createAdoption } from './adoption.ts';
 import type { LifecyclePorts } from './ports.ts';
+import { takeBack } from './take-back.ts';
 
 /** The members that need a window. */
 type Shown = Pick<CardBoard, 'kbText' | 'kbSnapOf' | 'parseKbTaskText' | 'refreshKbAgentPills'>;
@@ -52,7 +53,7 @@ export function createCardBoard(ports: LifecyclePorts, shown: Shown): CardBoard 
       const board = kbRealBoardOf(live.KB, card.id);
       return board && kbColEnProceso(board)?.id;
     },
-    kbATrabajando: (card) => kbATrabajando(live.KB, card, clock),
+    kbATrabajando: (card) => takeBack(live.KB, card, clock),
     kbAParaRevisar: (card, reason) => kbAParaRevisar(live.KB, card, reason, clock),
     kbCompleta(card, { answer, line, receipt }) {
       const board = kbRealBoardOf(live.KB, card.id);

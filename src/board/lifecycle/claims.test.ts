@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { openCardBoard } from '../../../test/card-board.ts';
 import { memoryChat } from '../../../test/chat-host.ts';
-import { card, task, user } from '../../../test/tasks.ts';
+import { card, task, user, waitingFor } from '../../../test/tasks.ts';
 import type { LiveChat } from '../../conversations/live/chat.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
 import type { KanbanCard } from '../records.ts';
@@ -38,11 +38,16 @@ test.each([
   expect(saves).toBe(1);
 });
 
+test('what such a card has asked is asked no more', () => {
+  const asking = pending(waitingFor(['k1']));
+  const { one } = reply(done('k1'), { waitingForUser: { reason: '¿Cuál?' } }, [asking, user('La azul')]);
+  expect([one.runState, one.waitingForUser, asking._taskWaitingUser]).toEqual(['running', undefined, undefined]);
+});
+
 test.each<[what: string, ...Parameters<typeof reply>]>([
   ['in code', `\`\`\`\n${done('k1')}\n\`\`\``],
   ['of another agent', done('k1'), { agentConvId: 'c2' }],
   ['that the user stopped', done('k1'), { paradaPorTi: true }],
-  ['that waits for the user', done('k1'), { waitingForUser: { reason: '¿?' } }],
   ['that is done', done('k1'), { column: 'done', aparcadaEn: undefined }],
   ['that the turn carried', done('k1'), {}, undefined, { _turnTaskCards: new Map([['k1', null]]) }],
   ['whose task is over', done('k1'), {}, [pending({ _taskPending: false }), user('?')]],

@@ -56,16 +56,22 @@ export function createClaims({ live, clock, tasks, save, repaint }: LifecyclePor
     return tasks.taskCardIds(panel._turnTaskUsers ?? tasks.taskUsersForTurn(history()));
   }
 
-  const isPending = (card: KanbanCard, history: readonly ChatMessage[]) =>
-    history.some(
+  const pendingTasks = (card: KanbanCard, history: readonly ChatMessage[]) =>
+    history.filter(
       (task) =>
         task.role === 'user' &&
         task._taskPending &&
         !task._taskStopped &&
-        !task._taskWaitingUser &&
         tasks.taskCardIds([task], true, true).includes(card.id) &&
         !tasks.isOfAnotherRun(task, card),
     );
+
+  /** Ends the card's question: its agent has found the answer in what the user has said since. */
+  function endQuestion(card: KanbanCard, history: readonly ChatMessage[]): void {
+    if (!card.waitingForUser) return;
+    for (const task of pendingTasks(card, history)) tasks.endWait(task, card.id);
+    delete card.waitingForUser;
+  }
 
   return {
     kbReclamaHechas({ host, answer }) {
@@ -77,9 +83,10 @@ export function createClaims({ live, clock, tasks, save, repaint }: LifecyclePor
       const reclaimed = claimed
         .filter((cardId) => !carried.includes(cardId))
         .flatMap((cardId) => openCardOf(live.KB, host, cardId) ?? [])
-        .filter((card) => card.runState !== 'done' && isPending(card, history));
+        .filter((card) => card.runState !== 'done' && pendingTasks(card, history).length > 0);
       if (reclaimed.length === 0) return;
       for (const card of reclaimed) {
+        endQuestion(card, history);
         takeBack(live.KB, card, clock);
         Object.assign(card, { noAutoRecover: false, updatedAt: clock.now() });
         giveBudgetBack(card);

@@ -12,6 +12,8 @@ export interface TurnTasks {
   esSoloSigue(message: ChatMessage): boolean;
   /** Whether the card was played again since the task took it. */
   isOfAnotherRun(task: ChatMessage, card: KanbanCard): boolean;
+  /** Ends what the task asks of its user about the card. */
+  endWait(task: ChatMessage, cardId: string): void;
   /** The cards that a reply calls done, each once. */
   doneIds(reply: string): readonly string[];
 }

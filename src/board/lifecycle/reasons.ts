@@ -1,7 +1,9 @@
 // Why a card waits in "Para revisar", as the card and its line in the chat say it.
 
-/** The agent's question follows. */
-export const ANSWER_FIRST = 'responde y pulsa ▶: ';
+/** The agent's question follows. The answer takes the card up again. */
+export const ANSWER_FIRST = 'responde en su chat: ';
+/** What earlier versions said in its place. */
+export const OLD_ANSWER_FIRST = 'responde y pulsa ▶: ';
 
 export const LEFT_UNFINISHED = 'quedó a medias; revisa lo hecho y pulsa ▶ para seguir, o márcala como hecha';
 

@@ -20,7 +20,12 @@ test.each<[what: string, card: Partial<KanbanCard>, reason: string]>([
   ['that may not start by itself', { noAutoRecover: true }, UNFINISHED],
   ['past its last rest', { restCount: 5 }, UNFINISHED],
   ['that was asked often enough and rested', { cierreCount: 2, restCount: 1, nudgeAfter: 1000 }, UNFINISHED],
-  ['that waits for an answer', { waitingForUser, reviewParked: true }, 'responde y pulsa ▶: ¿Azul?'],
+  ['that waits for an answer', { waitingForUser, reviewParked: true }, 'responde en su chat: ¿Azul?'],
+  [
+    'that an earlier version had wait for ▶',
+    { column: 'review', waitingForUser, revisarMotivo: 'responde y pulsa ▶: ¿Azul?' },
+    'responde en su chat: ¿Azul?',
+  ],
   ['of the former review', { reviewParked: true }, expect.stringMatching(/^revisa lo hecho \(la dejó aquí/)],
   ['that was parked without a line', { column: 'review', noAutoRecover: true }, UNFINISHED],
 ])('a card %s is the user’s to review', (_what, fields, reason) => {

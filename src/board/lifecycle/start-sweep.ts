@@ -6,7 +6,7 @@ import { kbAParaRevisar, kbEnHechos } from '../live/parking.ts';
 import type { KanbanCard } from '../records.ts';
 import { KB_CIERRE_CAP, KB_DESCANSO_MAX, KB_VERIFY_CAP } from './budgets.ts';
 import type { LifecyclePorts } from './ports.ts';
-import { ANSWER_FIRST, LEFT_BY_REVIEW, LEFT_UNFINISHED } from './reasons.ts';
+import { ANSWER_FIRST, LEFT_BY_REVIEW, LEFT_UNFINISHED, OLD_ANSWER_FIRST } from './reasons.ts';
 
 function wasGivenUp(card: KanbanCard, now: number): boolean {
   const { restCount = 0, cierreCount = 0, verifyCount = 0, nudgeAfter = 0 } = card;
@@ -40,7 +40,10 @@ export function createStartSweep({ live, clock, save, repaint }: SweepPorts): ()
       delete card.reviewParked;
       return askForLine(card);
     }
-    if (!isInReview || card.lineaRevisarPendiente || hasLine(card)) return false;
+    if (!isInReview) return false;
+    const isOld = card.revisarMotivo?.startsWith(OLD_ANSWER_FIRST) ?? false;
+    if (isOld) card.revisarMotivo = reason;
+    if (card.lineaRevisarPendiente || hasLine(card)) return isOld;
     card.revisarMotivo ||= reason;
     return askForLine(card);
   }

@@ -7,17 +7,18 @@ import { listOf, takeOut } from '../live/order.ts';
 import { kbATrabajando, kbDesaparca, kbEnHechos } from '../live/parking.ts';
 import type { Board, BoardDocument, KanbanCard } from '../records.ts';
 
-/** The card, if this chat may take it up by itself: it is neither done, nor stopped by the user, nor waiting for them. */
+/** The card, if this chat may take it up by itself: it is neither done nor stopped by the user. */
 export function openCardOf(document: BoardDocument, host: ChatHost, cardId: string): KanbanCard | undefined {
   const board = kbRealBoardOf(document, cardId);
   const card = board?.cards[cardId];
   if (!board || !card || !kbColEnProceso(board) || kbEnHechos(board, card)) return undefined;
-  return card.paradaPorTi || card.waitingForUser || !host.isAgentOf(card) ? undefined : card;
+  return card.paradaPorTi || !host.isAgentOf(card) ? undefined : card;
 }
 
-export function takeBack(document: BoardDocument, card: KanbanCard, clock: Clock): void {
+/** Sets a card to work, wherever it rests. False when that changed nothing. */
+export function takeBack(document: BoardDocument, card: KanbanCard, clock: Clock): boolean {
   kbDesaparca(card, 'progress');
-  kbATrabajando(document, card, clock);
+  return kbATrabajando(document, card, clock);
 }
 
 /** The orders of a board's columns, from before the first of its cards moved. */

@@ -4,7 +4,7 @@ import { cardsByBoard } from './lists.ts';
 
 /**
  * Which of these cards can start, and which can be stopped. One that the user stopped can start, also while its turn
- * still ends; one in "Para revisar" goes on by its own ▶ alone.
+ * still ends; one in "Para revisar" starts by its own ▶ alone.
  */
 export function sortByWork(
   document: BoardDocument,

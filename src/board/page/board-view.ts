@@ -1,6 +1,6 @@
 import type { Neighbours } from '../../conversations/page/index.ts';
 import { claimsOf } from '../../outcome/counting/claims.ts';
-import { isOfAnotherRun } from '../../outcome/tasks/holds.ts';
+import { dropWaits, isOfAnotherRun } from '../../outcome/tasks/holds.ts';
 import { esSoloSigue } from '../../outcome/tasks/kinds.ts';
 import { createCardBoard } from '../lifecycle/card-board.ts';
 import { type Claims, createClaims } from '../lifecycle/claims.ts';
@@ -26,7 +26,13 @@ export function fillBoardView(): void {
   const ports: LifecyclePorts = {
     live,
     clock,
-    tasks: { ...tasks, esSoloSigue, isOfAnotherRun, doneIds: (reply) => claimsOf(reply).doneIds },
+    tasks: {
+      ...tasks,
+      esSoloSigue,
+      isOfAnotherRun,
+      endWait: (task, cardId) => dropWaits(task, [cardId]),
+      doneIds: (reply) => claimsOf(reply).doneIds,
+    },
     save: saveKanban,
     repaint: repaintIfShown,
   };

@@ -4,6 +4,7 @@ import { randomBase36 } from '../../base/ids.ts';
 import { kbColEnProceso } from '../../board/live/columns.ts';
 import { kbCardAnywhere, kbRealBoardOf } from '../../board/live/general.ts';
 import { putOnTop } from '../../board/live/order.ts';
+import { kbTeEspera } from '../../board/live/phase.ts';
 import type { BoardDocument, KanbanCard } from '../../board/records.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
 import { t } from '../../ui/strings.ts';
@@ -72,9 +73,18 @@ export function createPlay(ports: CardPorts, parts: CardParts): Play {
 
   const isComing = (card: KanbanCard, hosts: readonly ChatHost[]) => hosts.some((host) => isNext(host, card, board));
 
+  /** Whether the user's answer to the card waits until its agent has time. It takes the card up where that stopped. */
+  const isAnswered = (card: KanbanCard, hosts: readonly ChatHost[]) =>
+    kbTeEspera(card) &&
+    hosts.some(
+      (host) =>
+        host.isAgentOf(card) &&
+        host.panel.queue.some(({ msg }) => !msg._automatic && (msg.ts ?? 0) > (card.aparcadaEn ?? 0)),
+    );
+
   /** Whether ▶ starts the card. It undoes a stop by the user, but never sets a second turn on what is worked on. */
   const isFree = (card: KanbanCard, hosts: readonly ChatHost[]) =>
-    card.paradaPorTi || !(parts.owners.kbCardWorking(card) || isComing(card, hosts));
+    card.paradaPorTi || !(parts.owners.kbCardWorking(card) || isComing(card, hosts) || isAnswered(card, hosts));
 
   return {
     kbRunCards(cards, { unpark = false } = {}) {

@@ -165,7 +165,7 @@ test('a running card whose agent waits for an answer goes to the user with the q
   const world = start(cards, { agents: { a: [asked as ChatMessage, ...taken('k2')] } });
   await live(world, 2);
   expect(cards.map(({ runState, revisarMotivo }) => [runState, revisarMotivo])).toEqual([
-    ['idle', 'responde y pulsa ▶: ¿Cuál?'],
+    ['idle', 'responde en su chat: ¿Cuál?'],
     ['running', undefined],
   ]);
 });

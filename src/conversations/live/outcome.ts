@@ -29,6 +29,8 @@ export interface OutcomeState {
    */
   _directiveHashes?: Map<string, string>;
   _directiveReplay?: Set<string>;
+  /** What user and agent are told of those that the reply gives again. */
+  _directiveRepeats?: string[];
   /** The names of directives whose earlier attempt has an unknown outcome. */
   _directiveUnresolved?: string[];
   /** The hidden message in the history that tells what they may do; null for a reply that launches nothing new. */
@@ -66,6 +68,7 @@ export const noOutcome = (): Fresh<OutcomeState> => ({
   _turnTaskCards: undefined,
   _directiveHashes: undefined,
   _directiveReplay: undefined,
+  _directiveRepeats: undefined,
   _directiveUnresolved: undefined,
   _directiveNote: null,
   _directiveScopeKey: undefined,

@@ -10,15 +10,18 @@ import type { ChatMessage } from '../../conversations/records.ts';
 import { chainDirectives, chainKey } from '../chain.ts';
 import { limpiaColaAbierta } from '../marks.ts';
 import type { OutcomeParts } from '../ports.ts';
+import type { ReplyTurn } from '../reply-outcome.ts';
 import { deliveryScopes, type Scopes } from '../scopes.ts';
 import { stopWithRecord, terminalTurnMessage } from '../terminal.ts';
 import type { ChatTurn, TurnEffects } from '../turn.ts';
 import { visible } from '../visible.ts';
 import { checkpointNote, settleNote } from './note.ts';
-import { findReplays } from './replays.ts';
+import { findReplays, toldOfReplay } from './replays.ts';
+import { continuedFrom } from './same-work.ts';
 
-const NOT_STORED =
-  'No se pudo guardar el registro de ejecución. Las directivas de la aplicación siguen pendientes; el turno está detenido.';
+const NOT_STORED = 'No se pudo guardar el registro de ejecución.';
+const NOTHING_RAN = `${NOT_STORED} Las directivas de la aplicación siguen pendientes; el turno está detenido.`;
+const ALL_RAN = `${NOT_STORED} Lo que la aplicación ya ha hecho consta aquí abajo: no lo pidas de nuevo. El turno está detenido.`;
 
 export interface CheckpointPorts {
   clock: Clock;
@@ -30,7 +33,7 @@ export interface Checkpoints {
   preserveDirectiveIntent(turn: ChatTurn, reply: string, answer: TurnEffects): Promise<boolean>;
   /** Stores what they did, `done`, once they have run. False: the turn ends now. */
   settleDirectiveIntent(
-    turn: ChatTurn,
+    turn: ChatTurn & Pick<ReplyTurn, 'outcomes'>,
     done: readonly string[],
     answer: TurnEffects & { text: string },
   ): Promise<boolean>;
@@ -53,9 +56,14 @@ function doneBefore(history: readonly ChatMessage[], reqId: string): readonly st
 export function createCheckpoints(ports: CheckpointPorts, parts: OutcomeParts): Checkpoints {
   const { clock } = ports;
 
-  /** Ends a turn whose record could not be stored. `more`: what the message tells beside the reply. */
-  function stop({ host }: ChatTurn, reply: string, answer: TurnEffects, more: Partial<ChatMessage>): void {
-    const content = [limpiaColaAbierta(visible(reply)), NOT_STORED].filter(Boolean).join('\n\n');
+  /** Ends a turn whose record could not be stored, which `why` tells. `more`: what the message has beside that. */
+  function stop(
+    { host }: ChatTurn,
+    [reply, why]: [string, string],
+    answer: TurnEffects,
+    more: Partial<ChatMessage>,
+  ): void {
+    const content = [limpiaColaAbierta(visible(reply)), why].filter(Boolean).join('\n\n');
     const ending = { ...answer, error: 'execution checkpoint failed', safeToReplay: false };
     const message = terminalTurnMessage(host.history(), ending, content, clock.now());
     stopWithRecord(ports, parts, host, { ...message, ...more });
@@ -79,12 +87,22 @@ export function createCheckpoints(ports: CheckpointPorts, parts: OutcomeParts): 
       const history = host.history();
       const scopes = deliveryScopes(panel._turnTaskUsers, panel._turnTaskCards);
       const directives = chainDirectives(reply).map((one) => ({ ...one, hash: sha256OfText(one.identity) }));
-      const work = { reqId, scopes, chain: takeChain(panel, scopes) };
+      const { _turnTaskUsers: tasks = [] } = panel;
+      const work = {
+        reqId,
+        scopes,
+        chain: takeChain(panel, scopes),
+        since: continuedFrom(history, tasks),
+      };
       const { replayed, unresolved } = findReplays(directives, work, history);
       const fresh = new Map(directives.filter(({ hash }) => !replayed.has(hash)).map((one) => [one.hash, one]));
+      const repeats = directives.flatMap(({ hash, kind }) =>
+        replayed.has(hash) ? toldOfReplay(kind, replayed.get(hash)) || [] : [],
+      );
       Object.assign(panel, {
         _directiveHashes: new Map(directives.map(({ identity, hash }) => [identity, hash])),
-        _directiveReplay: replayed,
+        _directiveReplay: new Set(replayed.keys()),
+        _directiveRepeats: [...new Set(repeats)],
         _directiveUnresolved: [...unresolved],
         _directiveNote: null,
       });
@@ -98,7 +116,7 @@ export function createCheckpoints(ports: CheckpointPorts, parts: OutcomeParts): 
       return store(turn, note, () => {
         // Nothing has run, so the agent may ask for it again.
         history.splice(history.indexOf(note), 1);
-        stop(turn, reply, answer, { _qid: `${note._qid}:failed` });
+        stop(turn, [reply, NOTHING_RAN], answer, { _qid: `${note._qid}:failed` });
       });
     },
 
@@ -107,9 +125,13 @@ export function createCheckpoints(ports: CheckpointPorts, parts: OutcomeParts): 
       const { panel } = turn.host;
       const { _directiveNote: note } = panel;
       if (!note) return true;
-      if (settleNote(note, done, answer.actions ?? [])) panel._directiveUnresolved?.push('inject');
+      if (settleNote(note, { outcomes: turn.outcomes, done, toolActions: answer.actions ?? [] }))
+        panel._directiveUnresolved?.push('inject');
       return store(turn, note, () =>
-        stop(turn, answer.text, answer, { _qid: `${note._qid}:failed`, appActions: [...done] }),
+        stop(turn, [answer.text, ALL_RAN], answer, {
+          _qid: `${note._qid}:failed`,
+          appActions: [...done, ...(panel._directiveRepeats ?? [])],
+        }),
       );
     },
   };

@@ -2,6 +2,7 @@
 // It is stored and sent to the agent, so it holds names and hashes alone: payloads carry credentials.
 import type { ChatMessage } from '../../conversations/records.ts';
 import type { DeliveryScope } from '../../conversations/reply-fields.ts';
+import type { Outcomes } from '../directives/outcomes.ts';
 import { isUnconfirmed, listed } from '../line-text.ts';
 import type { HashedDirective } from './replays.ts';
 
@@ -43,18 +44,29 @@ export function checkpointNote({ reqId, ts, scopes, directives, toolActions }: I
   };
 }
 
+interface Ran {
+  outcomes?: Outcomes;
+  /** All that the directives have told. */
+  done: readonly string[];
+  toolActions: readonly string[];
+}
+
 /** Writes the outcomes into the note. True when a delivery into the manager's chat could not be confirmed. */
-export function settleNote(note: ChatMessage, done: readonly string[], toolActions: readonly string[]): boolean {
+export function settleNote(note: ChatMessage, { outcomes, done, toolActions }: Ran): boolean {
   const unconfirmed = done.filter(isUnconfirmed);
   const failed = done.filter((action) => FAILED.test(action) && !isUnconfirmed(action));
   const confirmed = done.filter((action) => !FAILED.test(action));
   const deliveryUnconfirmed = unconfirmed.length > 0;
+  for (const signature of note._directiveIntent?.signatures ?? []) {
+    const outcome = outcomes?.get(signature.hash);
+    if (outcome !== undefined) signature.outcome = outcome;
+  }
   Object.assign(note._directiveIntent ?? {}, { settled: true, deliveryUnconfirmed });
   Object.assign(note, {
     content:
       `[APP EXECUTION OUTCOMES: confirmed changes: ${listed(confirmed)}. Attempted but failed: ${listed(failed)}. ` +
-      `Delivery outcome unconfirmed: ${listed(unconfirmed)}. Do not replay these attempts or claim failed or ` +
-      'unconfirmed operations completed.]',
+      `Delivery outcome unconfirmed: ${listed(unconfirmed)}. Claim no failed or unconfirmed operation ` +
+      'completed. What failed may be tried again, unless it may be done all the same. Repeat nothing else.]',
     toolActions: [...toolActions],
     appActions: [...done],
   });

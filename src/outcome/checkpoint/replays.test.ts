@@ -14,6 +14,8 @@ const NOTE: DirectiveIntent = {
   settled: true,
 };
 
+const FAILED = { signatures: [{ hash: 'h1', kind: 'vault_set', outcome: '⚠ locked' }] };
+
 /** What the reply repeats, as hashes, and the names that nobody can vouch for. */
 test.each<[string, Partial<DirectiveIntent>, replayed: string[], unresolved: string[]]>([
   ['whose outcomes are known', {}, ['h1'], []],
@@ -26,10 +28,12 @@ test.each<[string, Partial<DirectiveIntent>, replayed: string[], unresolved: str
   ['for a task without a name', { scopes: [{ ...CARD, owner: '' }], settled: undefined }, [], []],
   ['for nothing', { scopes: [], settled: undefined }, [], []],
   ['for nothing, applied once more', { requestId: 'r2', scopes: [] }, ['h1'], []],
+  ['that failed', FAILED, [], []],
+  ['that failed, applied once more', { ...FAILED, requestId: 'r2' }, ['h1'], []],
 ])('an earlier reply %s', (_name, changes, replayed, unresolved) => {
   const directives = ['h1', 'h3'].map((hash) => ({ kind: 'vault_set', identity: '', hash }));
   const history = [{ role: 'assistant' as const, content: '', _directiveIntent: { ...NOTE, ...changes } }];
   const scopes = changes.scopes?.some(({ owner }) => !owner) ? changes.scopes : [CARD];
-  const found = findReplays(directives, { reqId: 'r2', scopes, chain: new Set() }, history);
-  expect([[...found.replayed], [...found.unresolved]]).toEqual([replayed, unresolved]);
+  const found = findReplays(directives, { reqId: 'r2', scopes, chain: new Set(), since: 1 }, history);
+  expect([[...found.replayed.keys()], [...found.unresolved]]).toEqual([replayed, unresolved]);
 });

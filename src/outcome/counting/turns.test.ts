@@ -85,7 +85,7 @@ test.each(['a stop', 'another order'])('a counter that %s has interrupted goes o
   const { say, host, runner, asked, clock } = openChat();
   await say('Revisa 300 fichas');
   const isStop = what === 'a stop';
-  const question = isStop ? '' : '@@ZUV:await_user:I cannot continue until you sign in@@';
+  const question = isStop ? '' : '@@ZUV:await_user:Please verify your identity@@';
   await asked[0]?.answer(`Uno ${report('100/300')} ${question}`, { actions: ACTIONS });
   await clock.advance(1000);
   if (isStop) {
@@ -96,7 +96,7 @@ test.each(['a stop', 'another order'])('a counter that %s has interrupted goes o
     await asked[1]?.answer('Las tres');
   }
   expect(host.plan()?.abierto).toBe(false);
-  await say(isStop ? 'continúa' : 'I signed in');
+  await say(isStop ? 'continúa' : 'I verified my identity');
   expect(host.plan()).toMatchObject({ hechos: 100, total: 300, abierto: true });
   await asked.at(-1)?.answer(`Dos ${report('300/300')}`, { actions: [...ACTIONS, ...ACTIONS] });
   expect([host.plan()?.abierto, host.history()[0]?._taskPending]).toEqual([false, false]);
@@ -118,7 +118,7 @@ test('one that stands still is tried twice more, and then rests until the user s
 test('a question to the user interrupts the count, not what else the user asks for', async () => {
   const { say, reply, host } = openChat();
   await say('Revisa 300 fichas');
-  await reply(`Uno ${report('100/300')} @@ZUV:await_user:I cannot continue until you sign in@@`);
+  await reply(`Uno ${report('100/300')} @@ZUV:await_user:Please verify your identity@@`);
   await say('¿Qué hora es?');
   expect(await reply('Las tres')).toBe(2);
   expect(host.history().at(-1)).toMatchObject({ content: 'Las tres' });

@@ -20,15 +20,9 @@ async function openWork(title = 'Pinta la casa') {
 
 type Work = Awaited<ReturnType<typeof openWork>>;
 
-async function answerInChat({ reply, say }: Work): Promise<void> {
-  await reply('@@ZUV:await_user:[k1]:I cannot continue until you choose the colour@@');
-  await say('Azul');
-}
-
 const refused = (why: string) => `⚠ card not closed: “Pinta la casa” ${why}`;
 
 test.each<[what: string, told: string, happen: (work: Work) => unknown]>([
-  ['whose question the user has answered in the chat', 'pulsa ▶ en la tarjeta “Pinta la casa”', answerInChat],
   ['that the user has deleted', refused('is not on the board'), ({ cards }) => cards.pop()],
   [
     'that the user has given to another agent',

@@ -3,7 +3,6 @@ import type { KanbanCard } from '../../board/records.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
 import type { TurnCompletion } from '../completion.ts';
 import { called } from '../directives/targets.ts';
-import { NEEDS_PLAY } from '../line-text.ts';
 import type { OutcomePorts } from '../ports.ts';
 import { cardFinder } from '../tasks/cards.ts';
 
@@ -15,8 +14,6 @@ export function createUnclosed({ board }: Pick<OutcomePorts, 'board'>) {
     return others.flatMap((id) => {
       const card = cardOf(id);
       if (card && board.kbEnHechos(card)) return [];
-      // The user has answered its question in the chat, and the agent went on at once.
-      if (card?.waitingForUser && board.kbAparcadaId(id)) return `${NEEDS_PLAY}en la tarjeta ${called(card.title)}`;
       const known = card ?? (panel._turnTaskCards?.get(id)?.card as KanbanCard | undefined);
       const reason = card ? 'is no task of this turn' : 'is not on the board';
       return `⚠ card not closed: ${called(known?.title || id)} ${reason}`;

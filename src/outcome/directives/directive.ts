@@ -1,8 +1,10 @@
 // Directives whose argument is base64. Each is taken out of the reply, and carried out in turn.
+import { _dirSig } from '../../agents/directives.ts';
 import { decodeBase64Text } from '../../base/base64.ts';
 import { type Fields, parseJson, recordOf } from '../../base/json.ts';
 import type { Directive, ReplyTurn } from '../reply-outcome.ts';
 import { replaceOutsideCode } from '../visible.ts';
+import { brokenOff, noteOutcome } from './outcomes.ts';
 
 export interface EncodedDirective<Argument> {
   name: string;
@@ -11,7 +13,10 @@ export interface EncodedDirective<Argument> {
    * done.
    */
   read(text: string): Argument | undefined;
-  /** Answers what it did, or with "⚠" why it did not; nothing when there is nothing to tell. */
+  /**
+   * Answers what it did, or with "⚠" why it did not; nothing when there is nothing to tell. Throws when it may be done or
+   * not. Only one that was not done may come again for the same task.
+   */
   carryOut(argument: Argument, turn: ReplyTurn): string | undefined | Promise<string | undefined>;
   /** The most that one reply may have. */
   max?: number;
@@ -30,7 +35,10 @@ const isBlank = (text: string) => text.trim() === '';
 /** The text in a field that has to say something. Nothing for a blank one. */
 export const saidIn = (value: unknown): string | undefined => (isBlank(wordsOf(value)) ? undefined : wordsOf(value));
 
-const failed = (name: string) => `⚠ ${name}: this could not be carried out`;
+interface Taken<Argument> {
+  identity: string;
+  argument: Argument;
+}
 
 export function encodedDirective<Argument>(directive: EncodedDirective<Argument>): Directive {
   const { name, read, carryOut, max = Infinity, evenWhenOver = false } = directive;
@@ -41,31 +49,37 @@ export function encodedDirective<Argument>(directive: EncodedDirective<Argument>
     return text === undefined ? undefined : read(text);
   }
 
-  async function outcomeOf(argument: Argument, turn: ReplyTurn): Promise<string | undefined> {
+  async function carry({ identity, argument }: Taken<Argument>, turn: ReplyTurn): Promise<void> {
     try {
-      return await carryOut(argument, turn);
+      const told = await carryOut(argument, turn);
+      noteOutcome(turn, identity, told ?? '');
+      if (told) turn.actions.push(told);
     } catch {
-      return failed(name);
+      noteOutcome(turn, identity);
+      turn.actions.push(brokenOff(name));
     }
   }
 
   return {
     names: [name],
     async run(text, turn) {
-      const taken: Argument[] = [];
+      const taken: Taken<Argument>[] = [];
       const rest = replaceOutsideCode(text, written, (directive, base64 = '') => {
         const argument = readAs(base64);
         if (argument === undefined) return directive;
-        taken.push(argument);
+        taken.push({ identity: _dirSig(name, base64), argument });
         return '';
       });
-      for (const argument of taken.slice(0, max)) {
+      for (const one of taken.slice(0, max)) {
         if (!evenWhenOver && !turn.owns()) return rest;
-        const told = await outcomeOf(argument, turn);
-        if (told) turn.actions.push(told);
+        await carry(one, turn);
       }
-      const tooMany = taken.length - max;
-      if (tooMany > 0) turn.actions.push(`⚠ ${name}: ${tooMany} left out, because a reply may have ${max} of them`);
+      const tooMany = taken.slice(max);
+      if (tooMany.length > 0) {
+        const told = `⚠ ${name}: ${tooMany.length} left out, because a reply may have ${max} of them`;
+        for (const { identity } of tooMany) noteOutcome(turn, identity, told);
+        turn.actions.push(told);
+      }
       return rest;
     },
   };

@@ -1,9 +1,11 @@
 // The directives by which an agent acts on other agents, chats and panels, as a user would.
+import { _dirSig } from '../../agents/directives.ts';
 import type { Directive } from '../reply-outcome.ts';
 import { replaceOutsideCode } from '../visible.ts';
 import { encodedDirective, fieldsOf, saidIn } from './directive.ts';
 import { inject } from './inject.ts';
 import { newAgent, route, sendToAgent } from './messages.ts';
+import { noteOutcome } from './outcomes.ts';
 import { closePanel, openPanels } from './panels.ts';
 import { readAgent } from './read-agent.ts';
 import type { AgentWorld } from './world.ts';
@@ -24,9 +26,11 @@ const renameChat = (world: AgentWorld): Directive =>
 
 const sleepWhenIdle = (world: AgentWorld): Directive => ({
   names: ['sleep_when_idle'],
-  run(text) {
+  run(text, turn) {
     const rest = replaceOutsideCode(text, /@@ZUV:sleep_when_idle@@/g, '');
-    if (rest !== text) world.sleepWhenIdle();
+    if (rest === text) return text;
+    world.sleepWhenIdle();
+    noteOutcome(turn, _dirSig('sleep_when_idle'), '');
     return rest;
   },
 });

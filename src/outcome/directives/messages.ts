@@ -46,7 +46,8 @@ async function deliver(
   stopWaiting();
   if (answer?.sent) return { waits: isTooMany(relays) };
   if (isTooLate) return { refusal: 'that chat did not open' };
-  return { refusal: REFUSALS[answer?.reason ?? ''] ?? 'that chat took no message' };
+  if (!answer) throw new Error('Nobody knows whether the message has arrived.');
+  return { refusal: REFUSALS[answer.reason ?? ''] ?? 'that chat took no message' };
 }
 
 /**

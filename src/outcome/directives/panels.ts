@@ -1,11 +1,12 @@
 // An agent opens panels, or closes its own.
-import { SIGN } from '../../agents/directives.ts';
+import { _dirSig, SIGN } from '../../agents/directives.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
 import { lastIsUnanswered } from '../../conversations/unanswered.ts';
 import type { Directive } from '../reply-outcome.ts';
 import { isVisible } from '../tasks/kinds.ts';
 import { replaceOutsideCode } from '../visible.ts';
+import { noteOutcome } from './outcomes.ts';
 import type { AgentWorld } from './world.ts';
 
 const OPENED_MAX = 8;
@@ -20,17 +21,22 @@ const hasSign = (written: string) => written.includes(SIGN);
 
 export const openPanels = (world: AgentWorld): Directive => ({
   names: ['open_panels'],
-  run(text, { actions }) {
-    let wanted = 0;
-    const rest = replaceOutsideCode(text, /@@ZUV:open_panels:(\d+)@@/gi, (written, count) => {
+  run(text, turn) {
+    const wanted: string[] = [];
+    const rest = replaceOutsideCode(text, /@@ZUV:open_panels:(\d+)@@/gi, (written, count = '') => {
       if (!hasSign(written)) return written;
-      wanted += Number(count);
+      wanted.push(count);
       return '';
     });
-    const count = Math.min(wanted, OPENED_MAX);
+    const count = Math.min(
+      wanted.reduce((sum, one) => sum + Number(one), 0),
+      OPENED_MAX,
+    );
     if (count === 0) return rest;
     world.openPanels(count);
-    actions.push(`opened ${count} panel${count > 1 ? 's' : ''}`);
+    const told = `opened ${count} panel${count > 1 ? 's' : ''}`;
+    for (const one of wanted) noteOutcome(turn, _dirSig('open_panels', one), told);
+    turn.actions.push(told);
     return rest;
   },
 });
@@ -59,20 +65,24 @@ export function closePanel(world: AgentWorld): Directive {
     else if (!lastIsUnanswered(host.history()) && !world.isUserStopped(host)) world.closePanel(host);
   }
 
+  function obstacleTo(host: ChatHost): string | undefined {
+    if (isInUse(host)) return 'there are words in it that wait for their turn';
+    return world.canClose(host) ? undefined : 'it is the last one here, or out of view';
+  }
+
   return {
     names: ['close_panel'],
-    run(text, { host, actions, afterwards }) {
+    run(text, turn) {
+      const { host, afterwards } = turn;
       const rest = replaceOutsideCode(text, /@@ZUV:close_panel@@/gi, (written) => (hasSign(written) ? '' : written));
       if (rest === text) return text;
-      if (isInUse(host)) {
-        actions.push('⚠ this panel stays open: there are words in it that wait for their turn');
-      } else if (!world.canClose(host)) {
-        actions.push('⚠ this panel stays open: it is the last one here, or out of view');
-      } else {
-        const task = taskIn(host);
-        afterwards.push(() => closeAtRest(host, task));
-        actions.push('closed this panel');
-      }
+      const obstacle = obstacleTo(host);
+      const told = obstacle ? `⚠ this panel stays open: ${obstacle}` : 'closed this panel';
+      noteOutcome(turn, _dirSig('close_panel'), told);
+      turn.actions.push(told);
+      if (obstacle) return rest;
+      const task = taskIn(host);
+      afterwards.push(() => closeAtRest(host, task));
       return rest;
     },
   };

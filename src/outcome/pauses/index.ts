@@ -76,7 +76,7 @@ export function createPauses(ports: PausePorts, parts: OutcomeParts): Pauses {
 
   function addLine(host: ChatHost, question: ChatMessage, { requests, cards }: Held, notDone?: string[]): void {
     const actions = toldAsFailed(notDone);
-    const summary = reviewLine(requests, cards.length > 0);
+    const summary = reviewLine(requests);
     const line = parts.outcome.commitActions(host, question, { actions, summary });
     host.drawLines(question);
     if (!line) return;

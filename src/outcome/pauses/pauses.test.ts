@@ -149,7 +149,7 @@ async function withCards() {
 test('a card waits for its answer while the other one goes on', async () => {
   const { asked, cards, clock, panel, disk, runner, host } = await withCards();
   await asked[0]?.answer(asks(COLOUR, 'a'));
-  const reason = `responde y pulsa ▶: ${COLOUR}`;
+  const reason = `responde en su chat: ${COLOUR}`;
   const waits = { column: 'review', runState: 'idle', noAutoRecover: true, revisarMotivo: reason };
   expect(cards).toMatchObject([
     { ...waits, waitingForUser: { reason: COLOUR, priorNoAutoRecover: false }, doneAnswer: { rkPend: 'line' } },

@@ -3,11 +3,9 @@ import { ANSWER_FIRST } from '../../board/lifecycle/reasons.ts';
 import { directiveNames } from '../directive-names.ts';
 import { delivery, type WaitRequest } from '../user-waits.ts';
 
-const TO_REVIEW = 'Para revisar — ';
+const TO_REVIEW = 'Para revisar — responde: ';
 const NOT_CARRIED_OUT = 'Directivas no ejecutadas durante esta pausa: ';
 const LINE_WORDS = 14;
-/** Begins the line of a question without a card, which has no ▶ to press. */
-const ANSWER = 'responde: ';
 
 export const UNSAVED = 'No se pudo guardar esta pausa. No cierres la aplicación hasta guardar el chat.';
 
@@ -25,5 +23,4 @@ export function pauseText(reply: string, requests: readonly WaitRequest[]): stri
 
 export const cardReason = (questions: Questions) => ANSWER_FIRST + joined(questions, ' ');
 
-export const reviewLine = (questions: Questions, hasCards: boolean) =>
-  TO_REVIEW + (hasCards ? ANSWER_FIRST : ANSWER) + _trimWords(joined(questions, ' '), LINE_WORDS);
+export const reviewLine = (questions: Questions) => TO_REVIEW + _trimWords(joined(questions, ' '), LINE_WORDS);

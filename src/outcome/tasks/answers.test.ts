@@ -5,7 +5,7 @@ import type { KanbanCard } from '../../board/records.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
 
 const COLOR = 'I cannot continue until you tell me the colour';
-const SIGN_IN = 'I cannot continue until you sign in';
+const IDENTITY = 'Verifica tu identidad en el banco';
 
 const waits = (id: string, fields: Partial<KanbanCard> = {}) =>
   card(id, {
@@ -31,9 +31,9 @@ const reply = (ts: number, content: string, more?: Partial<ChatMessage>) => mess
 
 function apply(history: ChatMessage[], cards: KanbanCard[] = []) {
   const board = memoryBoard(cards);
-  const { tasks } = openRunner({ board }).runner;
-  tasks.resumeTaskWait(history);
-  return { board, tasks };
+  const { chat, runner } = openRunner({ board });
+  runner.tasks.resumeTaskWait(chat(history).host);
+  return { board, tasks: runner.tasks };
 }
 
 test.each<[what: string, replies: ChatMessage[], answered: boolean]>([
@@ -60,12 +60,12 @@ test.each<[what: string, replies: ChatMessage[], answered: boolean]>([
   expect(replies.some(({ _waitReplyApplied }) => _waitReplyApplied)).toBe(answered);
 });
 
-test('a sign-in is not answered by just any reply', () => {
-  const task = waiting('A', { w: [] }, SIGN_IN);
+test('a check of identity is not answered by just any reply', () => {
+  const task = waiting('A', { w: [] }, IDENTITY);
   const history = [task, question('w'), reply(11, 'sí')];
   apply(history);
   expect(task._taskWaitingUser).toBeDefined();
-  apply([task, question('w'), reply(11, 'Ya he iniciado sesión.')]);
+  apply([task, question('w'), reply(11, 'Ya la he verificado.')]);
   expect(task._taskWaitingUser).toBeUndefined();
 });
 
@@ -110,7 +110,7 @@ test('a reply that names a card releases that card alone', () => {
 });
 
 test.each<[what: string, changes: Partial<KanbanCard>, runState: KanbanCard['runState'], stillAsks: boolean]>([
-  ['parked, and waits for its ▶', { column: 'review' }, 'idle', true],
+  ['parked, and was stopped by the user', { column: 'review', paradaPorTi: true }, 'idle', true],
   ['in another run by now', { executionId: 'e2' }, 'idle', true],
   ['closed by the user', { column: 'done', runState: 'done' }, 'done', false],
 ])('an answer does not set a card going that is %s', (_what, changes, runState, stillAsks) => {

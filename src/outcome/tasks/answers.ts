@@ -2,15 +2,17 @@
 import type { Clock } from '../../base/clock.ts';
 import type { CardBoard } from '../../board/card-board.ts';
 import type { KanbanCard } from '../../board/records.ts';
+import type { ChatHost } from '../../conversations/live/host.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
 import type { TaskKey, TaskWaitEntry } from '../../conversations/task-fields.ts';
 import { resumeParts, writtenText } from '../wait-answers.ts';
 import { type CardChanges, createCardChanges } from './card-changes.ts';
 import type { TaskCards } from './cards.ts';
-import { setWait } from './holds.ts';
-import { isHeld, isVisible, newContinue, taskKey } from './kinds.ts';
+import { isGivenAway, setWait } from './holds.ts';
+import { isHeld, isNamed, isVisible, newContinue, taskKey } from './kinds.ts';
 import type { Selection } from './selection.ts';
 import { liftStall } from './stalls.ts';
+import { isYes } from './yes.ts';
 
 /** What tasks have asked the user, in one message. */
 interface Question {
@@ -23,6 +25,7 @@ interface Question {
 
 /** One question of one task, still unanswered. */
 interface OpenWait {
+  task: ChatMessage;
   entry: TaskWaitEntry;
   question: Question;
 }
@@ -59,16 +62,19 @@ function questionsOf(history: readonly ChatMessage[], groups: ReadonlySet<string
 }
 
 /** Whether the reply needs no word that ties it to the question, and is for everything that was asked with it. */
-const isBound = ({ at, isLastResort }: Reply, question: Question) =>
-  at > question.at && (isLastResort || at <= question.firstReplyAt);
+function isBound({ message, at, isLastResort }: Reply, { task, question }: OpenWait): boolean {
+  const saysYes = isYes(message) && isNamed(task, message._respondeA);
+  return at > question.at && (isLastResort || saysYes || at <= question.firstReplyAt);
+}
 
 /** What follows the answer; undefined when the message is none. */
-function answerTo({ entry, question }: OpenWait, reply: Reply): string | undefined {
+function answerTo(wait: OpenWait, reply: Reply): string | undefined {
+  const { entry, question } = wait;
   const { message, at, cardIds } = reply;
   const asked = entry.createdAt || question.message.ts || 0;
   if (at < question.at || (message.ts ?? 0) <= asked) return undefined;
   if (!cardIds.every((id) => entry.ids.includes(id))) return undefined;
-  return resumeParts(writtenText(message), entry.reason, cardIds.length > 0 || isBound(reply, question))?.task;
+  return resumeParts(writtenText(message), entry.reason, cardIds.length > 0 || isBound(reply, wait))?.task;
 }
 
 /** Whether the card waits on this task, in its present run. A wait without a run is older than runs are. */
@@ -77,13 +83,27 @@ function waitsFor({ waitingForUser: wait, executionId }: KanbanCard, owner: Task
   return wait.executionId === undefined || (wait.executionId || null) === (executionId || null);
 }
 
+/** Whether the card goes on once it is answered. The user may have deleted, stopped, closed or given it away. */
+function canGoOn(
+  cardId: string,
+  task: ChatMessage,
+  { cardOf, isParked, isDone }: CardChanges,
+  host: ChatHost,
+): boolean {
+  const card = cardOf(cardId);
+  if (!card || card.paradaPorTi || isDone(card) || isGivenAway(task, card, host)) return false;
+  return !isParked(cardId) || waitsFor(card, taskKey(task));
+}
+
 /** Ends the task's waits of these groups. False when it had none. */
 function release(
   task: ChatMessage,
   groups: readonly string[],
   { cardIds }: Reply,
-  { cardOf, isParked, endWait, goOn }: CardChanges,
+  changes: CardChanges,
+  host: ChatHost,
 ): boolean {
+  const { cardOf, isParked, endWait, goOn } = changes;
   const isNamed = (id: string) => cardIds.length === 0 || cardIds.includes(id);
   const isAnswered = ({ group, ids }: TaskWaitEntry) =>
     groups.includes(group) && (cardIds.length === 0 || ids.some(isNamed));
@@ -93,8 +113,8 @@ function release(
 
   const rest = entries.flatMap((entry) => {
     if (!isAnswered(entry)) return [entry];
-    // A parked card keeps its question until the user plays it again.
-    const ids = entry.ids.filter((id) => isParked(id) || !isNamed(id));
+    // A parked card that the user has stopped keeps its question until he plays it again.
+    const ids = entry.ids.filter((id) => !isNamed(id) || (isParked(id) && !canGoOn(id, task, changes, host)));
     return ids.length > 0 ? [{ ...entry, ids }] : [];
   });
   setWait(task, rest);
@@ -120,21 +140,30 @@ export function createAnswers(
   { taskUsersForTurn }: Selection,
 ) {
   /** The waits that a message can answer, the latest question first. */
-  function openWaits(waiting: readonly ChatMessage[], questions: ReturnType<typeof questionsOf>): OpenWait[] {
-    return waiting
-      .filter((task) => task._taskPending && !task._taskStopped && !cards.kbSoloAparcadas(task))
-      .flatMap((task) => task._taskWaitingUser?.entries ?? [])
-      .filter(({ ids }) => ids.length === 0 || !ids.every((id) => board.kbAparcadaId(id)))
-      .flatMap((entry) => {
+  function openWaits(
+    waiting: readonly ChatMessage[],
+    questions: ReturnType<typeof questionsOf>,
+    changes: CardChanges,
+    host: ChatHost,
+  ): OpenWait[] {
+    function waitsOf(task: ChatMessage): OpenWait[] {
+      const isOpen = ({ ids }: TaskWaitEntry) =>
+        ids.length === 0 || !board.isLoaded() || ids.some((id) => canGoOn(id, task, changes, host));
+      return (task._taskWaitingUser?.entries ?? []).filter(isOpen).flatMap((entry) => {
         const question = questions.get(entry.group);
-        return question ? [{ entry, question }] : [];
-      })
+        return question ? [{ task, entry, question }] : [];
+      });
+    }
+    return waiting
+      .filter((task) => task._taskPending && !task._taskStopped)
+      .flatMap(waitsOf)
       .reverse()
       .sort((a, b) => b.question.at - a.question.at);
   }
 
   return {
-    resumeTaskWait(history: readonly ChatMessage[]): void {
+    resumeTaskWait(host: ChatHost): void {
+      const history = host.history();
       const held = history.filter((task) => isHeld(task) && isVisible(task));
       if (held.length === 0) return;
       const groups = held.flatMap((task) => task._taskWaitingUser?.entries.map(({ group }) => group) ?? []);
@@ -142,23 +171,23 @@ export function createAnswers(
       const changes = createCardChanges(board, clock);
       const stalled: ChatMessage[] = [];
       const insisting = newContinue(history);
-      let open = openWaits(held, questions);
+      let open = openWaits(held, questions, changes, host);
 
-      function answer(reply: Reply, { entry, question }: OpenWait, furtherTask: string): void {
-        const answersAll = reply.cardIds.length === 0 && isBound(reply, question);
-        const answered = answersAll ? (question.message._waitGroups ?? []) : [entry.group];
+      function answer(reply: Reply, wait: OpenWait, furtherTask: string): void {
+        const answersAll = reply.cardIds.length === 0 && isBound(reply, wait);
+        const answered = answersAll ? (wait.question.message._waitGroups ?? []) : [wait.entry.group];
         markAnswer(reply.message, furtherTask);
         reply.message._respondeA = held
-          .filter((task) => !task._taskStopped && release(task, answered, reply, changes))
+          .filter((task) => !task._taskStopped && release(task, answered, reply, changes, host))
           .map(taskKey)
           .filter((key) => key !== undefined);
-        open = openWaits(held, questions);
+        open = openWaits(held, questions, changes, host);
       }
 
       for (const [at, message] of history.entries()) {
         // What a turn has already worked on as a task never becomes an answer afterwards.
-        const canAnswer = !message._waitReplyApplied && !message._automatic && !message._reviewCounts;
-        if (canAnswer && isVisible(message)) {
+        const isNew = !message._reviewCounts && message._taskPending !== false;
+        if (isNew && !message._waitReplyApplied && !message._automatic && isVisible(message)) {
           const cardIds = cards.taskCardIds([message], true);
           liftStall(message, cardIds, stalled, cards, changes);
           const isLastResort = message === insisting && taskUsersForTurn(history).length === 0;

@@ -23,9 +23,17 @@ export function createCardChanges(board: CardBoard, clock: Clock) {
       delete card.waitingForUser;
     },
     setAutoRecover,
-    /** Sets a card to work again, unless the user has closed it meanwhile. */
+    isDone: (card: KanbanCard) => board.kbEnHechos(card),
+    /** Sets a card to work again where it had stopped, unless the user has closed it meanwhile. */
     goOn(card: KanbanCard): void {
-      if (!board.kbEnHechos(card)) card.runState = 'running';
+      if (board.kbEnHechos(card)) return;
+      if (board.kbAparcadaId(card.id)) {
+        board.kbATrabajando(card);
+        // What it asked is neither a reason nor an answer any more.
+        delete card.revisarMotivo;
+        if (!card.doneAnswer?.aparcada) delete card.doneAnswer;
+      }
+      card.runState = 'running';
     },
     save(): void {
       if (hasChanged) board.save();

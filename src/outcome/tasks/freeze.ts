@@ -15,19 +15,32 @@ import { freezeCard } from './frozen-card.ts';
 import { dropWaits, isGivenAway, isOfAnotherRun, retire, retireCards } from './holds.ts';
 import { claveSigue, drives, esSoloSigue, isVisible, taskKey } from './kinds.ts';
 import type { Selection } from './selection.ts';
+import { closeOriginals } from './sent-again.ts';
+import { isYes } from './yes.ts';
 
 type History = readonly ChatMessage[];
 
-/** Marks the tasks that the user's "continue" starts. A nudge for some cards starts none in its name. */
+/** Notes that a message only has others go on, though one that came through the queue was stored as a task. */
+function markAsNoTask(message: ChatMessage): void {
+  message._taskPending = false;
+  delete message._sinLanzar;
+}
+
+/**
+ * Marks the tasks that the user's "continue" starts, or those that go on after a yes. A nudge for some cards starts none
+ * in its name.
+ */
 function markStarted(tasks: History, history: History): void {
   const last = history.findLast(isVisible);
   const driver = history.findLast(drives);
-  if (!last || !esSoloSigue(last) || (driver !== last && !driver?._sigueNota)) return;
-  for (const task of tasks) task._sigueDe = claveSigue(last);
-  if (tasks.includes(last)) return;
-  // It is no task itself, though one that came through the queue was stored as one.
-  last._taskPending = false;
-  delete last._sinLanzar;
+  if (!last || (driver !== last && !driver?._sigueNota)) return;
+  if (esSoloSigue(last)) {
+    for (const task of tasks) task._sigueDe = claveSigue(last);
+    if (!tasks.includes(last)) markAsNoTask(last);
+  } else if (isYes(last) && tasks.length > 0 && !tasks.includes(last)) {
+    last._waitReplyOnly = true;
+    markAsNoTask(last);
+  }
 }
 
 /**
@@ -112,6 +125,7 @@ export function createFreeze(
     const selected = taskUsersForTurn(history);
     for (const task of selected) delete task._sinLanzar;
     markStarted(selected, history);
+    closeOriginals(selected, history, taskCardIds);
     for (const task of selected) take(task, changes);
     changes.save();
     const tasks = selected.filter(({ _taskPending }) => _taskPending);

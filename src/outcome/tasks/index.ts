@@ -13,6 +13,7 @@ import { isHeld } from './kinds.ts';
 import { createSelection } from './selection.ts';
 import { liftStallOf } from './stalls.ts';
 import { createWaits } from './waits.ts';
+import { tieYes } from './yes.ts';
 
 export interface TaskPorts {
   clock: Clock;
@@ -44,7 +45,7 @@ export interface Tasks {
   /** Whether every pending task waits on the user. `reconcile` also drops waits whose cards are gone. */
   taskWaitOnly(host: ChatHost, reconcile?: boolean): boolean;
   /** Gives the user's replies to the questions that they answer. */
-  resumeTaskWait(history: ChatMessage[]): void;
+  resumeTaskWait(host: ChatHost): void;
   /** Ends the standstill of the tasks of these cards, where the card is at work again. */
   liftStallOf(cardIds: readonly string[], history: readonly ChatMessage[]): void;
 
@@ -71,10 +72,15 @@ export function createTasks(ports: TaskPorts, parts: Pick<OutcomeParts, 'outcome
     ...createContinueChain(clock, cards, selection),
     sueltaTarjetas,
     liftStallOf: (cardIds, history) => liftStallOf(cardIds, history, board),
+    resumeTaskWait(host) {
+      tieYes(host.history());
+      answers.resumeTaskWait(host);
+    },
     freezeTurnTasks(host) {
+      tieYes(host.history());
       if (host.history().some(isHeld)) {
         waits.taskWaitOnly(host, true);
-        answers.resumeTaskWait(host.history());
+        answers.resumeTaskWait(host);
       }
       freeze(host);
     },

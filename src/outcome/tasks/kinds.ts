@@ -26,8 +26,23 @@ export const isHeld = (task: ChatMessage) => Boolean(task._taskWaitingUser || ta
 export const isNamed = ({ _taskExecution, ts }: ChatMessage, keys: readonly (TaskKey | null | undefined)[] = []) =>
   keys.length > 0 && [_taskExecution, ts].some((key) => key && keys.includes(key));
 
-/** Whether a message is a bare "continue". That is no task: the message before it is one. */
-export const esSoloSigue = ({ text, content }: ChatMessage) => SOLO_SIGUE.test(firstText(text, content).trim());
+/** The place of the message that began the turn whose reply stands at `replyAt`. */
+export const startOfTurn = (history: readonly ChatMessage[], replyAt: number) =>
+  history.findLastIndex((message, at) => at < replyAt && Boolean(message._worksOn?.length || isVisible(message)));
+
+/** The tasks that this turn worked on. */
+export function tasksOfTurn(history: readonly ChatMessage[], replyAt: number): ChatMessage[] {
+  const begun = history[startOfTurn(history, replyAt)];
+  if (!begun?._worksOn?.length) return begun ? [begun] : [];
+  return history.filter((task) => isNamed(task, begun._worksOn));
+}
+
+/**
+ * Whether a message is a bare "continue". That is no task: the message before it is one. Right after a question the
+ * same words are a yes to it, and then they say whom they answer.
+ */
+export const esSoloSigue = ({ text, content, _respondeA }: ChatMessage) =>
+  !_respondeA && SOLO_SIGUE.test(firstText(text, content).trim());
 
 /** The user's last word, if it is a bare "continue" that no turn has taken yet. */
 export function newContinue(history: readonly ChatMessage[]): ChatMessage | undefined {

@@ -37,6 +37,11 @@ const cases: [what: string, taken: string[], history: ChatMessage[]][] = [
     [task('A', waitingFor(['c1'])), task('B'), task('C'), go()],
   ],
   ['the task before several of them', ['A'], [user('A', finished), go(), go()]],
+  [
+    'what the user had stopped, not what a card brought and ended since',
+    ['A'],
+    [task('A', stopped), user('k', { ...finished, _automatic: true }), go()],
+  ],
   ['the one that it has started, also after a restart', ['B'], [task('A'), task('B', { _sigueDe: 'go' }), go()]],
   ['not one that an earlier "continue" has started', ['A'], [task('A'), task('B', { _sigueDe: 'old' }), go()]],
   [

@@ -5,6 +5,7 @@ import type { TaskKey } from '../../conversations/task-fields.ts';
 import { lastIsUnanswered } from '../../conversations/unanswered.ts';
 import { cardFinder, type TaskCards } from './cards.ts';
 import { claveSigue, drives, esSoloSigue, isNamed, isVisible } from './kinds.ts';
+import { isYes } from './yes.ts';
 
 type History = readonly ChatMessage[];
 type Test = (task: ChatMessage) => boolean;
@@ -16,7 +17,11 @@ export type Selection = ReturnType<typeof createSelection>;
  * follows it.
  */
 function latestTasks(history: History, isResumed: boolean): ChatMessage[] {
-  const lastTask = history.findLastIndex((message) => isVisible(message) && !esSoloSigue(message));
+  // What a card or an agent has brought since, and is done, is not what the user wants to go on with.
+  const isPassedBy: Test = (message) => isResumed && Boolean(message._automatic) && isOver(message);
+  const lastTask = history.findLastIndex(
+    (message) => isVisible(message) && !esSoloSigue(message) && !isPassedBy(message),
+  );
   const taskAt = lastTask < 0 ? history.findIndex(isVisible) : lastTask;
   const task = history[taskAt];
   if (!task || (task._taskStopped && !isResumed)) return [];
@@ -43,6 +48,8 @@ function latestTasks(history: History, isResumed: boolean): ChatMessage[] {
     ({ _taskBatchId, _taskStopped }) => _taskBatchId === task._taskBatchId && (isResumed || !_taskStopped),
   );
 }
+
+const isOver: Test = ({ _taskPending }) => _taskPending === false;
 
 /** Whether a hidden note brings the manager a card whose agent is gone. The note then is its task. */
 const bringsCard: Test = (message) =>
@@ -127,14 +134,21 @@ export function createSelection(board: CardBoard, { taskCardIds, kbSoloAparcadas
     const resumed = last && esSoloSigue(last) ? last : undefined;
     const latest = latestTasks(history, Boolean(resumed));
     const isAsked = resumed ? () => true : namedOr(latest, history);
+    const yes = last && isYes(last) ? last : undefined;
+    const isMeant: Test = (task) => isNamed(task, yes?._respondeA);
     // One that is named may have lost its first turn to a crash or to a steer.
-    const isOpen: Test = ({ _taskPending = !resumed, _taskStopped }) => _taskPending && !_taskStopped;
+    const isOpen: Test = (task) => {
+      const { _taskPending = !resumed, _taskStopped } = task;
+      return _taskPending && (!_taskStopped || isMeant(task));
+    };
     // Their words come last: a long chat has thousands of old tasks, and reading them all takes longer than the rest.
     const earlier = history.filter((task) => isTask(task) && isOpen(task) && isAsked(task) && !esSoloSigue(task));
     const cardOf = cardFinder(board);
     const canGoOn: Test = (task) => !mustRest(task, cardOf);
     const candidates = [...new Set([...earlier, ...latest.filter(isAsked)])].filter(canGoOn);
     if (candidates.length === 0) return broughtBy(driverOf(history), history).filter(canGoOn);
+    // What asked goes on with the yes. Only when that is done, the yes is a task itself.
+    if (yes && candidates.some(isMeant)) return candidates.filter((task) => task !== yes);
     if (!resumed || all) return candidates;
     const next = nextOf(candidates, resumed, history);
     // What the user has noted on a task at work goes on with it, and is no work of its own.

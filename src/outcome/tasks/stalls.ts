@@ -5,6 +5,8 @@ import { writtenText } from '../wait-answers.ts';
 import type { CardChanges } from './card-changes.ts';
 import { cardFinder, type TaskCards } from './cards.ts';
 import { isOfAnotherRun } from './holds.ts';
+import { isNamed } from './kinds.ts';
+import { isYes } from './yes.ts';
 
 const GO_ON = /^(?:continue|sigue|contin[uú]a|adelante|go ahead)[.!]?$/i;
 
@@ -41,7 +43,8 @@ export function liftStall(
   if (candidates.length === 0) return;
   const saysGoOn = GO_ON.test(writtenText(reply).trim());
   const meant = candidates.findLast((task) => {
-    if (cardIds.length === 0) return saysGoOn;
+    // A yes is for what asked, and for no task that stood still before.
+    if (cardIds.length === 0) return isYes(reply) ? isNamed(task, reply._respondeA) : saysGoOn;
     const owned = taskCardIds([task], true);
     return cardIds.every((id) => owned.includes(id));
   });

@@ -39,7 +39,10 @@ export function createWaits(board: CardBoard, { kbSoloAparcadas }: TaskCards, { 
     }
   }
 
-  /** Whether only ▶ on its cards resumes the task, and no message does. */
+  /**
+   * Whether the task rests with its cards in "Para revisar". Its chat is free for other work, and the application may
+   * start that.
+   */
   function isParked(task: ChatMessage): boolean {
     if (kbSoloAparcadas(task)) return true;
     if (task._taskCountStalled || !task._taskWaitingUser) return false;

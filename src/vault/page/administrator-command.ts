@@ -3,6 +3,7 @@ import { attempt, messageOf } from '../../base/answer.ts';
 import { textOf } from '../../base/json.ts';
 import type { PageContext } from '../../bridge/page/index.ts';
 import { encodedDirective, fieldsOf } from '../../outcome/directives/directive.ts';
+import { MAY_BE_DONE } from '../../outcome/directives/outcomes.ts';
 import { marcasFuera } from '../../outcome/marks.ts';
 import type { Directive, ReplyTurn } from '../../outcome/reply-outcome.ts';
 import type { PrivilegedOutcome, PrivilegedRequest } from '../channels.ts';
@@ -12,6 +13,7 @@ const OUTPUT_MAX = 4000;
 const MODES = ['prompt', 'unattended', 'auto'] as const;
 
 const AT_WORK = 'Orden de administrador en marcha';
+const FAILED = '⚠ administrator command failed';
 const TURN_IS_OVER = 'el turno ya no está en su chat';
 
 /** The output without directives: the agent may quote it in its next reply, where none may act. */
@@ -34,10 +36,9 @@ function outcomeOf(answer: PrivilegedOutcome): { action: string; note: string } 
     };
   }
   const error = quoted(answer.error) || 'unknown error';
+  const failed = answer.hasBegun ? `${FAILED}, and ${MAY_BE_DONE}` : FAILED;
   return {
-    action: answer.unavailable
-      ? '⚠ administrator commands are not available on this system'
-      : '⚠ administrator command failed',
+    action: answer.unavailable ? '⚠ administrator commands are not available on this system' : failed,
     note: `[The administrator command FAILED: ${error}. Report this honestly.]`,
   };
 }
@@ -53,7 +54,7 @@ export function administratorCommand(context: Pick<PageContext, 'api' | 'clock'>
     try {
       return await api.privilegedRun(command, cwd, mode, reqId);
     } catch (failure) {
-      return { ok: false, error: messageOf(failure) };
+      return { ok: false, error: messageOf(failure), hasBegun: true };
     } finally {
       stopLooking();
     }

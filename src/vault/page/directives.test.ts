@@ -111,8 +111,19 @@ test.each<[what: string, answer: PrivilegedOutcome | Error, action: string, note
     '⚠ administrator authorization was cancelled',
     /did NOT run/,
   ],
-  ['a failure', { ok: false, error: 'exit 4' }, '⚠ administrator command failed', /FAILED: exit 4\. Report/],
-  ['a broken call', new Error('caído'), '⚠ administrator command failed', /FAILED: caído\. Report/],
+  ['a refused password', { ok: false, error: 'no' }, '⚠ administrator command failed', /FAILED: no\. Report/],
+  [
+    'a failure midway',
+    { ok: false, error: 'exit 4', hasBegun: true },
+    '⚠ administrator command failed, and may be done all the same',
+    /FAILED: exit 4\. Report/,
+  ],
+  [
+    'a broken call',
+    new Error('caído'),
+    '⚠ administrator command failed, and may be done all the same',
+    /FAILED: caído\. Report/,
+  ],
   [
     'another system',
     { ok: false, unavailable: true, error: 'not here' },

@@ -26,9 +26,20 @@ test.each<[what: string, history: ChatMessage[], tasks: string[] | undefined, op
   ],
   [
     'an answer with its question',
-    [task('A'), said('¿Borro la vieja?', { waitingForUser: true }), said('…'), user('Sí', { _respondeA: ['A'] })],
+    [
+      task('A'),
+      said('¿Borro la vieja?', { waitingForUser: true }),
+      said('…'),
+      user('Sí', { _respondeA: ['A'], _waitReplyApplied: true }),
+    ],
     ['A'],
     ['A', '¿Borro la vieja?', 'Sí'],
+  ],
+  [
+    'a yes with what it was said to',
+    [task('A'), said('Hecho. ¿La publico?'), said('…', { _hidden: true }), task('Adelante', { _respondeA: ['A'] })],
+    ['Adelante'],
+    ['Hecho. ¿La publico?', 'Adelante'],
   ],
   [
     'the newest words of its card, not those of an earlier run',

@@ -3,6 +3,7 @@
 import { saysFull } from '../../../accounts/failures/refusals.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
 import { isNamed, isVisible } from '../../../outcome/tasks/kinds.ts';
+import { isReply, isYes } from '../../../outcome/tasks/yes.ts';
 import { contentOf, serialize } from '../../transcript.ts';
 import { hasActed, type Turn, type TurnFailure } from '../turn.ts';
 import { MAX_CHARS } from './window.ts';
@@ -27,15 +28,22 @@ function editsOf(task: ChatMessage, messages: Messages): ChatMessage[] {
   return [...cardIds].flatMap((id) => since.findLast((message) => isEditOf(id, message)) ?? []);
 }
 
+/** The reply that a message answers: one that holds its task, or the last one before a yes. */
+function questionOf(message: ChatMessage, messages: Messages): ChatMessage[] {
+  if (!message._respondeA) return [];
+  const isQuestion = isYes(message) ? isReply : ({ waitingForUser }: ChatMessage) => Boolean(waitingForUser);
+  const question = messages.slice(0, messages.indexOf(message)).findLast(isQuestion);
+  return question ? [question] : [];
+}
+
 /** What was steered into the tasks, and each answer after its question. A message with a card is a task of its own. */
 function saidOn(tasks: Messages, messages: Messages): ChatMessage[] {
-  return messages.flatMap((message, at) => {
+  return messages.flatMap((message) => {
     const { _duenos, _respondeA, kbCard } = message;
     // Few name a task at all, and the work of days has thousands.
     if (!(_duenos || _respondeA) || kbCard || !isVisible(message)) return [];
     if (!tasks.some((task) => isNamed(task, _duenos) || isNamed(task, _respondeA))) return [];
-    const question = _respondeA && messages.slice(0, at).findLast(({ waitingForUser }) => waitingForUser);
-    return question ? [question, message] : [message];
+    return [...questionOf(message, messages), message];
   });
 }
 
@@ -43,7 +51,9 @@ function saidOn(tasks: Messages, messages: Messages): ChatMessage[] {
 export function openTaskOf({ messages, tasks = [] }: Pick<Turn, 'messages' | 'tasks'>): ChatMessage[] {
   // From the end: most turns work on the last message, and a long chat has thousands.
   const named = tasks.flatMap((key) => messages.findLast(({ _taskExecution }) => _taskExecution === key) ?? []);
-  const asked = named.length > 0 ? named : [messages.findLast(isVisible) ?? []].flat();
+  const words = named.length > 0 ? named : [messages.findLast(isVisible) ?? []].flat();
+  // A yes says nothing without its question.
+  const asked = words.flatMap((task) => [...questionOf(task, messages), task]);
   const first = Math.min(...asked.map((task) => messages.indexOf(task)));
   const since = messages.slice(Math.max(first - 1, 0));
   const openTask = new Set([...asked, ...saidOn(asked, since), ...asked.flatMap((task) => editsOf(task, since))]);

@@ -34,10 +34,6 @@ test.each<[what: string, Case]>([
     { answer: { ...ACTED, aborted: false }, marks: () => ({ _userStopped: 1 }), told: UNSAFE },
   ],
   ['a hung turn runs again without a word', { marks: () => ({ _silentRestart: true }), runsAgain: true }],
-  [
-    'a hung turn that may have acted does not',
-    { answer: ACTED, marks: () => ({ _silentRestart: true }), told: UNSAFE },
-  ],
   ['a note of the user runs the task again', { marks: (reqId) => ({ _steerReq: reqId }), runsAgain: true }],
   [
     'a note of the user also does after real work, of which the agent is told',

@@ -2,11 +2,12 @@
 import { DELETED_CARD, INTERRUPTED, stoppedBecause, UNKNOWN_CAUSE } from '../../../chat/endings.ts';
 import { terminalTurnMessage } from '../../../outcome/terminal.ts';
 import type { ChatTurn } from '../../../outcome/turn.ts';
-import type { RanTurn } from '../../records.ts';
+import type { FailedTurn, RanTurn } from '../../records.ts';
 import { keepCardsFromRestarting, showSentBack } from '../failures/notes.ts';
 import type { Ending, Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import { STEER_REASON } from '../queue/waiting.ts';
+import { HUNG } from '../watches/stuck.ts';
 
 const MAY_HAVE_ACTED =
   'este intento ya ejecutó acciones reales, así que no se reanuda automáticamente. Pulsa ▶ para continuar.';
@@ -14,7 +15,7 @@ const NOTE_UNANSWERED = 'Tu aviso quedó sin contestar: ';
 const PLAY_AGAIN = 'paraste esa tarjeta. Pulsa ▶ para seguir';
 
 /** What the chat says of the cut. What was done for a card that is deleted has nothing to go on with. */
-const interruption = ({ safeToReplay, abortReason }: RanTurn) =>
+export const interruption = ({ safeToReplay, abortReason }: RanTurn) =>
   safeToReplay === false && abortReason !== DELETED_CARD
     ? INTERRUPTED + MAY_HAVE_ACTED
     : stoppedBecause(abortReason || UNKNOWN_CAUSE);
@@ -59,9 +60,16 @@ export function createCut({ board, clock, toast }: RunnerPorts, parts: Parts) {
       runWithNote(turn, answer);
       return 'over';
     }
-    if (silentRestart && !isUnsafe && mayRunAgain) {
-      if (parts.stops.autoTurnAllowed(host, { counts: false })) parts.runs.start(host, { automatic: true });
-      return 'over';
+    if ((silentRestart || answer.abortReason === HUNG) && mayRunAgain) {
+      if (isUnsafe) {
+        // Like a process that was killed from outside: after a moment, and told what it had done.
+        const { actions } = answer;
+        const cut: FailedTurn = { ok: false, error: HUNG, actions, safeToReplay: false };
+        if (parts.failures.reanudaTrasCorteExterno(host, cut, `El agente ${HUNG}.`)) return 'closing';
+      } else {
+        if (parts.stops.autoTurnAllowed(host, { counts: false })) parts.runs.start(host, { automatic: true });
+        return 'over';
+      }
     }
     if (isUnsafe) keepCardsFromRestarting(board, turn, host.word(interruption(answer)));
     tell(turn, answer);

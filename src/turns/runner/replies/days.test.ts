@@ -64,10 +64,14 @@ function openDays(seed: number) {
       if (!_taskPending && written.includes(content)) answered.add(content);
   }
 
-  function order() {
+  async function order(): Promise<void> {
     const text = `tarea ${written.length + 1}`;
+    const hasQueue = chat.panel.queue.length > 0;
     written.push(text);
-    return say(text);
+    await say(text);
+    // After a failure or a stop, it goes ahead of what had waited.
+    const waits = chat.panel.queue.some(({ msg }) => msg.text === text && !msg._afterStop);
+    if (hasQueue && !waits) moved.add(text);
   }
 
   const moves: (() => unknown)[] = [
@@ -128,8 +132,8 @@ function openDays(seed: number) {
       for (let quiet = 0; quiet < 12; ) {
         await step(() => (running() ? reply('Hecho') : page.clock.advance(HOUR)));
         if (running()) continue;
-        const { history, queue } = chat.panel;
-        expect(isStopped || queue.length === 0, 'the queue stands still').toBe(true);
+        const { history, queue, _nextTry } = chat.panel;
+        expect(isStopped || queue.length === 0 || _nextTry?.awaitsUser, 'the queue stands still').toBe(true);
         if (queue.length === 0 && !history.some(isOpen)) return;
         quiet++;
         await step(() =>

@@ -83,14 +83,26 @@ const wrong: Verdict = { ok: false, styleOnly: false, issues: ['claims it ran', 
 const NO_REVIEW = 'innegociable incumplido: la revisión cruzada obligatoria no se ejecutó';
 
 test.each<[what: string, verdict: Verdict, answer: Partial<RanTurn>, warnings: string[], line: Partial<DoneLine>]>([
-  ['that counts', { ...wrong, ok: true }, {}, [], { summary: 'Pintado', actions: ['sent'], mayDerive: true }],
-  ['that is not true', wrong, {}, ['unverified — claims it ran'], { summary: '', actions: [], mayDerive: false }],
+  [
+    'that counts',
+    { ...wrong, ok: true },
+    {},
+    [],
+    { summary: 'Pintado', actions: ['sent', '⚠ locked'], mayDerive: true },
+  ],
+  [
+    'that is not true',
+    wrong,
+    {},
+    ['unverified — claims it ran'],
+    { summary: '', actions: ['⚠ locked'], mayDerive: false },
+  ],
   [
     'that breaks a rule of style',
     { ...wrong, styleOnly: true },
     {},
     ['claims it ran'],
-    { summary: 'Pintado', actions: ['sent'], mayDerive: true },
+    { summary: 'Pintado', actions: ['sent', '⚠ locked'], mayDerive: true },
   ],
   ['without its mandated review', { ...wrong, ok: true }, { nnViolation: true }, [NO_REVIEW], {}],
   [
@@ -104,7 +116,7 @@ test.each<[what: string, verdict: Verdict, answer: Partial<RanTurn>, warnings: s
 ])('a reply %s', async (_what, verdict, answer, warnings, expected) => {
   const lines: DoneLine[] = [];
   function run(_text: string, { actions }: ReplyTurn) {
-    actions.push('sent');
+    actions.push('sent', '⚠ locked');
     return 'Reviewed by Codex';
   }
   const { seen, reply } = await openTalk(

@@ -3,6 +3,7 @@ import { attempt } from '../../../base/answer.ts';
 import { fmtWorked } from '../../../chat/meta-text.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
 import { createLineSave } from '../../../outcome/line-save.ts';
+import { hasFailed } from '../../../outcome/line-text.ts';
 import { AUTO_CHAIN_MAX } from '../../../outcome/ports.ts';
 import { MAX_REPAIR_ATTEMPTS } from '../../../outcome/repairs.ts';
 import { PLAN_LARGO } from '../../../plans/index.ts';
@@ -26,7 +27,7 @@ export function createDelivery(ports: RunnerPorts, parts: Parts) {
 
   /** The reply as a message, without keys that have no value: a proven save compares the stored text. */
   function messageOf({ answer }: JudgedReply, content: string): ChatMessage {
-    const { webExecutionId, tokens, trabajadoMs, skills = [], actions } = answer;
+    const { webExecutionId, tokens, trabajadoMs, skills = [], actions, refusedLast } = answer;
     const worked = fmtWorked(trabajadoMs);
     return {
       role: 'assistant',
@@ -37,6 +38,7 @@ export function createDelivery(ports: RunnerPorts, parts: Parts) {
       ...(worked && { worked }),
       ...(skills.length > 0 && { skillsUsed: [...new Set(skills)] }),
       ...(actions.length > 0 && { toolActions: actions }),
+      ...(refusedLast && { _refusedLast: true }),
     };
   }
 
@@ -96,7 +98,7 @@ export function createDelivery(ports: RunnerPorts, parts: Parts) {
     host.history().push(message);
     host.draw(message);
     markShown(reqId);
-    if (!isHonest(reply) && !verdict._countPending) actions.length = 0;
+    if (!isHonest(reply) && !verdict._countPending) actions.splice(0, Infinity, ...actions.filter(hasFailed));
     warn(reply, message);
     endContinuation(reply);
     if (verdict._countPending) {

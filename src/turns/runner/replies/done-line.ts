@@ -8,6 +8,7 @@ import { PLAN_LARGO } from '../../../plans/index.ts';
 import type { Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import { isHonest, type JudgedReply } from './reply.ts';
+import { unseenFailures } from './unseen.ts';
 
 const SAYS_DONE = phrase(`^\\s*(?:TERMINADO|DONE)${WORD_END}`);
 const RUNNING_STATE_WORDS = 14;
@@ -42,9 +43,9 @@ export function createDoneLine({ board, clock }: RunnerPorts, parts: Parts) {
 
   /** Puts the lines below a reply. Answers the key of the done line, if there is one now. */
   return function addLines(reply: JudgedReply, message: ChatMessage, isParked: boolean): string | undefined {
-    const { host, answer, actions, completion, lineKey, summary } = reply;
+    const { host, answer, actions, completion, lineKey, repeats, summary } = reply;
     const isUnfinished = PLAN_LARGO.enMarcha(host.plan()) || !completion.complete;
-    actions.push(...toldAsFailed(answer.notDone));
+    actions.push(...unseenFailures(host), ...repeats, ...toldAsFailed(answer.notDone));
     const line = parts.outcome.commitActions(host, message, {
       key: lineKey,
       actions,

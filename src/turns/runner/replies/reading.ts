@@ -1,8 +1,9 @@
 // The first stage of a finished reply: its directives are carried out, and what the chat will show of it is known.
 import { attempt, attemptAsync } from '../../../base/answer.ts';
-import { chainDedupeDirectives } from '../../../outcome/chain.ts';
+import { chainDedupeDirectives, chainDirectives } from '../../../outcome/chain.ts';
 import type { TurnCompletion } from '../../../outcome/completion.ts';
 import { directiveNames } from '../../../outcome/directive-names.ts';
+import { brokenOff, notCarriedOut, noteOutcome } from '../../../outcome/directives/outcomes.ts';
 import { limpiaColaAbierta } from '../../../outcome/marks.ts';
 import type { Directive, ReplyTurn } from '../../../outcome/reply-outcome.ts';
 import type { ChatTurn } from '../../../outcome/turn.ts';
@@ -13,6 +14,14 @@ import type { RunnerPorts } from '../ports.ts';
 import type { Reply } from './reply.ts';
 import { hasRealContent, lastUserText } from './reply-text.ts';
 
+/** Tells of the directives that nobody took. `broken` are the names of those whose row has ended in a fault. */
+function tellLeft(text: string, names: ReadonlySet<string>, broken: ReadonlySet<string>, turn: ReplyTurn): void {
+  for (const name of names) turn.actions.push(broken.has(name) ? brokenOff(name) : notCarriedOut(name));
+  for (const { kind, identity } of chainDirectives(text)) {
+    noteOutcome(turn, identity, broken.has(kind) ? undefined : notCarriedOut(kind));
+  }
+}
+
 /**
  * Carries out the directives of the reply, and answers the text that is left. Agent and user hear of whatever nobody
  * took. Nothing once the turn has lost its panel.
@@ -21,14 +30,17 @@ async function carryOut(directives: readonly Directive[], text: string, turn: Re
   const { directives: allowed } = turn.host;
   let rest = text;
   let names = directiveNames(rest);
+  const broken = new Set<string>();
   for (const directive of directives) {
     const isGiven = (name: string) => names.has(name.toLowerCase()) && allowed?.includes(name) !== false;
     if (!directive.names.some(isGiven)) continue;
-    rest = (await attemptAsync(() => directive.run(rest, turn))) ?? rest;
+    const left = await attemptAsync(() => directive.run(rest, turn));
     if (!turn.owns()) return undefined;
+    if (left === undefined) for (const name of directive.names) broken.add(name);
+    rest = left ?? rest;
     names = directiveNames(rest);
   }
-  for (const name of names) turn.actions.push(`⚠ ${name}: this could not be carried out`);
+  tellLeft(rest, names, broken, turn);
   return rest;
 }
 
@@ -43,7 +55,7 @@ export function createReading({ cardClaims, directives, nuevaClaveLinea }: Runne
   return async function read(begun: ChatTurn, answer: RanTurn): Promise<Reply | undefined> {
     const { host, actions, owns } = begun;
     host.panel._cortesExternos = 0;
-    const turn = { ...begun, answer, lineKey: nuevaClaveLinea(host.keys().doneLine) };
+    const turn = { ...begun, answer, lineKey: nuevaClaveLinea(host.keys().doneLine), outcomes: new Map() };
     if (!(await parts.checkpoints.preserveDirectiveIntent(turn, answer.text, answer)) || !owns()) return undefined;
 
     attempt(() => cardClaims.kbReclamaHechas(turn));
@@ -73,6 +85,7 @@ export function createReading({ cardClaims, directives, nuevaClaveLinea }: Runne
       text,
       saysNothing,
       appActions,
+      repeats: host.panel._directiveRepeats ?? [],
       summary: completion.complete ? summary : '',
       hasReported: progress.hasMoved,
       isCredibleEnd: completion.complete && (summary !== '' || endsItsPlan(completion)),

@@ -109,7 +109,10 @@ export function createRepair(ports: RunnerPorts, parts: Parts) {
 
   async function sendBack(judged: JudgedReply): Promise<Ending> {
     const { host, answer, verdict, hasAdvanced, actions } = judged;
-    const reply = { ...judged, appActions: [...judged.appActions, ...toldAsFailed(answer.notDone)] };
+    const reply = {
+      ...judged,
+      appActions: [...judged.appActions, ...judged.repeats, ...toldAsFailed(answer.notDone)],
+    };
     const goesOn = asksToGoOn(verdict);
     if (!hasAdvanced) parts.repairs.bumpRepairs(host.keys().repairs);
     actions.length = 0;

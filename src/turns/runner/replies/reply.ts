@@ -20,6 +20,8 @@ export interface Reply extends ReplyTurn {
   readonly saysNothing: boolean;
   /** What its directives did, each once. */
   readonly appActions: readonly string[];
+  /** What is told of its directives that an earlier reply had carried out, or may have. */
+  readonly repeats: readonly string[];
   /** The summary for its done line. */
   readonly summary: string;
   /** A report of it moved the chat's long plan. */

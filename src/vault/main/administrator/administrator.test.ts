@@ -123,13 +123,16 @@ test.each<[string, () => Vault]>([
   expect(started[0]?.command).toBe('/usr/bin/osascript');
 });
 
+/** It may have done something before it failed. */
+const BEGUN = { hasBegun: true };
+
 const dies = (stderr: string) => `process.stderr.write(${JSON.stringify(stderr)}); process.exitCode = 1;`;
 
 test.each<[what: string, setting: Setting, command: string, answer: object]>([
   ['nothing is asked for', {}, ' \n', { error: 'empty command' }],
-  ['the command fails and says why', {}, 'echo why >&2; exit 4', { error: 'why' }],
-  ['the command fails', {}, 'exit 4', { error: '0:9: execution error: non-zero status (4)' }],
-  ['it is no command', {}, ')', { error: expect.stringMatching(/run\.sh.*yntax error/) }],
+  ['the command fails and says why', {}, 'echo why >&2; exit 4', { ...BEGUN, error: 'why' }],
+  ['the command fails', {}, 'exit 4', { ...BEGUN, error: '0:9: execution error: non-zero status (4)' }],
+  ['it is no command', {}, ')', { ...BEGUN, error: expect.stringMatching(/run\.sh.*yntax error/) }],
   [
     'the user cancels the dialog',
     { program: dies('execution error: El usuario ha cancelado. (-128)') },
@@ -137,8 +140,8 @@ test.each<[what: string, setting: Setting, command: string, answer: object]>([
     { cancelled: true, error: 'authorization was cancelled' },
   ],
   ['its program is not there', { node: '/not/there' }, 'true', { error: expect.stringContaining('ENOENT') }],
-  ['nobody says why', { program: dies(' ') }, 'true', { error: 'administrator command failed' }],
-  ['much is said', { program: dies('x'.repeat(900)) }, 'true', { error: 'x'.repeat(500) }],
+  ['nobody says why', { program: dies(' ') }, 'true', { ...BEGUN, error: 'administrator command failed' }],
+  ['much is said', { program: dies('x'.repeat(900)) }, 'true', { ...BEGUN, error: 'x'.repeat(500) }],
   [
     'the system is another one',
     { platform: 'linux' },
@@ -166,7 +169,7 @@ test.each<[what: string, end: (opened: ReturnType<typeof open>) => unknown, erro
   });
   endWithTest(pid);
   await end(opened);
-  expect(await answer).toEqual({ ok: false, error });
+  expect(await answer).toEqual({ ok: false, ...BEGUN, error });
   await gone(pid);
   expect(left()).toEqual([]);
 });

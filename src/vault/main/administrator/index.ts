@@ -13,7 +13,7 @@ import { waits } from '../../waits.ts';
 import type { CommandPorts } from '../ports.ts';
 import type { VaultStore } from '../store.ts';
 import { runnerScript } from './script.ts';
-import { ERROR_MAX, refusal, throughDialog, throughSudo, type Way } from './ways.ts';
+import { brokenOff, ERROR_MAX, refusal, throughDialog, throughSudo, type Way } from './ways.ts';
 
 /** The names under which users keep the administrator's password. */
 const PASSWORD_NAMES =
@@ -88,14 +88,14 @@ export function registerAdministratorCommands(
     const child = ports.processes.spawn(way.program, way.args, { detached: true, stdio: [...stdio] });
     child.stdin?.end(way.input);
     const ended = await outputUnlessStopped(child, folder, reqId);
-    if (!ended) return refusal('administrator command stopped');
-    if (ended.timedOut) return refusal('administrator command timed out');
+    if (!ended) return brokenOff('administrator command stopped');
+    if (ended.timedOut) return brokenOff('administrator command timed out');
     if (ended.code !== 0) {
       // The elevated shell keeps what the command itself has to say.
       const said = readTailUtf8(fs, output, ERROR_MAX * BYTES_PER_CHARACTER)
         .trim()
         .slice(-ERROR_MAX);
-      return said ? refusal(said) : way.explain(ended.stderr.text);
+      return said ? brokenOff(said) : way.explain(ended.stderr.text);
     }
     const beginning = readHeadUtf8(fs, output, OUTPUT_MAX * BYTES_PER_CHARACTER, { keepPartialLine: true });
     return { ok: true, output: beginning.slice(0, OUTPUT_MAX) };

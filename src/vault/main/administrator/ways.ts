@@ -17,7 +17,10 @@ const CANCELLED = /User canceled|\(-128\)/i;
 
 export const refusal = (error: string): Refusal => ({ ok: false, error });
 
-const failure = (stderr: string) => refusal(stderr.trim().slice(0, ERROR_MAX) || 'administrator command failed');
+/** Refuses what had begun, and may have done something by then. */
+export const brokenOff = (error: string): PrivilegedOutcome => ({ ...refusal(error), hasBegun: true });
+
+const failure = (stderr: string) => brokenOff(stderr.trim().slice(0, ERROR_MAX) || 'administrator command failed');
 
 /** Runs the script with this password alone, not with one that was given shortly before. */
 export const throughSudo = (script: string, password: string): Way => ({

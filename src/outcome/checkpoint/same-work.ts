@@ -1,0 +1,15 @@
+// Which earlier work a turn goes on with, although its tasks are other ones.
+import type { ChatMessage } from '../../conversations/records.ts';
+import { esSoloSigue, isVisible } from '../tasks/kinds.ts';
+
+type History = readonly ChatMessage[];
+
+/**
+ * The place of the order with which the user's "continue" has the agent go on. When that was done already, the turn does
+ * not have its task, and its agent may do it once more all the same.
+ */
+export function continuedFrom(history: History, tasks: History): number {
+  const said = history.findLast(isVisible);
+  const isContinue = said !== undefined && esSoloSigue(said) && tasks.every(esSoloSigue);
+  return isContinue ? history.findLastIndex((message) => isVisible(message) && !esSoloSigue(message)) : history.length;
+}

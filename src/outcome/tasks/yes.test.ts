@@ -1,0 +1,94 @@
+import { expect, test } from 'vitest';
+import { memoryBoard, openRunner } from '../../../test/runner.ts';
+import { card, task, user } from '../../../test/tasks.ts';
+import { HOUR } from '../../base/durations.ts';
+import type { ChatMessage } from '../../conversations/records.ts';
+
+const said = (content: string, more: Partial<ChatMessage> = {}): ChatMessage => {
+  const { ts } = user('');
+  return { role: 'assistant', content, ts, ...more };
+};
+const done = (content: string) => task(content, { _taskPending: false });
+
+/** "Borra las copias" has failed before. What the turn works on that begins now, and what it would chain. */
+function worksOn(...since: ChatMessage[]): [tasks: string[], chained: string | undefined] {
+  const opened = openRunner();
+  const history = [task('Borra las copias'), said('⚠ Sin tokens', { _unsafe: true }), ...since];
+  const { host, panel } = opened.chat(history);
+  const { tasks } = opened.runner;
+  tasks.resumeTaskWait(host);
+  tasks.freezeTurnTasks(host);
+  const works = panel._turnTaskUsers ?? [];
+  for (const one of works) one._taskPending = false;
+  return [works.map(({ content }) => content), tasks.sigueSiguienteTarea(history)?.content];
+}
+
+test.each<[what: string, since: ChatMessage[], tasks: string[], chained?: string]>([
+  ['a question', [done('Web'), said('Hecho. ¿La publico?'), user('Adelante')], ['Adelante']],
+  ['an offer', [done('Web'), said('Queda en borrador. Si quieres, la publico.'), user('Dale!')], ['Dale!']],
+  ['choices', [done('Web'), said('Which one?\n\n- the blue one\n- the green one'), user('go on')], ['go on']],
+  ['a question, said twice', [done('Web'), said('¿La publico?'), done('Sí'), user('Adelante')], ['Adelante']],
+  [
+    'a question whose task is unfinished',
+    [task('Revisa 300 fichas'), said('Van 100. ¿Sigo?'), user('Sí, adelante')],
+    ['Revisa 300 fichas'],
+  ],
+  [
+    'a question whose task was stopped since',
+    [task('Revisa 300 fichas', { _taskStopped: true }), said('Van 100. ¿Sigo?'), user('continúa')],
+    ['Revisa 300 fichas'],
+  ],
+  [
+    'the failure of an earlier yes',
+    [
+      ...[done('Web'), said('¿La publico?'), task('Adelante', { _respondeA: ['Web'] })],
+      ...[said('⚠ Sin tokens', { _unsafe: true }), user('continúa')],
+    ],
+    ['Adelante'],
+  ],
+  [
+    'a reply that asks nothing',
+    [done('Web'), said('Hecho: https://a.es/?b=1'), user('Adelante')],
+    ['Borra las copias'],
+  ],
+  [
+    'a question that came while it waited',
+    [done('Web'), said('Hecho.'), ...[user('sigue'), said('¿La borro?')].reverse()],
+    ['Borra las copias'],
+  ],
+])('a yes behind %s', (_what, since, tasks, chained) => {
+  expect(worksOn(...since)).toEqual([tasks, chained]);
+});
+
+test.each<
+  [what: string, first: Partial<ChatMessage>, since: ChatMessage[], again: Partial<ChatMessage>, isOpen: boolean]
+>([
+  ['that failed', {}, [], {}, false],
+  ['that was stopped', { _taskStopped: true, _taskStopGroup: 'g' }, [], {}, false],
+  ['with other files', {}, [], { content: 'Envía la factura\n[b.pdf]' }, true],
+  ['of a card', { kbCard: 'k1', _ownedCardIds: ['k1'] }, [], {}, true],
+  ['behind a question', {}, [done('Web'), said('Hecho. ¿Algo más?')], {}, false],
+  ['that was a word to another question', { content: 'Azul' }, [said('¿Y el marco?')], { content: 'Azul' }, true],
+])('a task %s that is sent again closes it, if it is the same', (_what, first, since, again, isOpen) => {
+  const opened = openRunner({ board: memoryBoard([card('k1')]) });
+  const text = 'Envía la factura';
+  const original = task(text, first);
+  const next = user(text, again);
+  const { host, panel } = opened.chat([original, said('⚠ Sin tokens', { _unsafe: true }), ...since, next]);
+  opened.runner.tasks.freezeTurnTasks(host);
+  expect([panel._turnTaskUsers, original._taskPending]).toEqual([[next], isOpen]);
+  expect(next._taskExecution === original._taskExecution).toBe(!isOpen);
+});
+
+test('a task that waits for its limit starts at once when it is sent again, and is done once', async () => {
+  const { runner, asked, chat, clock, write } = openRunner();
+  for (const part of [runner.failures, runner.limits, runner.watches]) part.start();
+  const talk = chat();
+  await write(talk, 'Envía la factura');
+  await asked[0]?.fail("You've hit your limit, resets in 1h");
+  await write(talk, 'Envía la factura');
+  expect([asked.length, talk.panel.queue]).toEqual([2, []]);
+  await asked[1]?.answer('Enviada');
+  await clock.advance(5 * HOUR);
+  expect(asked).toHaveLength(2);
+});
