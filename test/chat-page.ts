@@ -199,7 +199,8 @@ export function chatPages(): (scene?: ChatScene | Shown) => Promise<ChatPage> {
     await opened.inside.evaluate(async ({ app, chat, conversations, ui, workspaces, context }, desk) => {
       for (const [key, value] of Object.entries(desk.stored)) context.storage.setItem(key, value);
       app.startFeatures(context, app.neighbours);
-      if (!desk.resumes) Object.assign(app.neighbours.turns, { maybeResume() {}, panelDrainOne() {} });
+      if (!desk.resumes)
+        Object.assign(app.neighbours.turns, { maybeResume() {}, resumeOpened() {}, panelDrainOne() {} });
       Object.assign(conversations.chatState, { conversations: desk.index, _convsLoaded: true });
       Object.assign(workspaces.workspaceState, { WORKSPACES: desk.spaces, activeWsId: desk.spaces[0]?.id });
       workspaces.newcomers.meet();

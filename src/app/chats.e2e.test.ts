@@ -48,7 +48,7 @@ test('a data root that comes to a new profile keeps the models of its chats', as
   await expect.poll(() => page.textContent('.model-pill')).toContain('GPT-5.5');
 });
 
-test('a working agent shows what it does and stops, and what is written meanwhile waits its turn', async () => {
+test('a working agent shows what it does and stops, and what is written after that goes ahead of what waits', async () => {
   const { page, world, holdNextTurn, gatedRun } = await atDesk({ uno: ['a'] });
   holdNextTurn();
   await write(page, 0, 'Trabaja');
@@ -66,9 +66,9 @@ test('a working agent shows what it does and stops, and what is written meanwhil
   world.claude.script([{ do: 'limit' }]);
   await write(page, 0, 'Y al final esto');
   await expect.poll(() => chatFile(world).chats()[0]?.state).toBe('waiting');
-  expect(onDisk(world, 'a')?.at(-1)).toBe('Y luego esto');
+  expect(onDisk(world, 'a')?.at(-1)).toBe('Y al final esto');
   expect(await page.locator('.msg.assistant').last().textContent()).toMatch(/⏳ .*limit.* Se reanudará/);
-  expect(await page.locator('.msg.queued').textContent()).toContain('Y al final esto');
+  expect(await page.locator('.msg.queued').textContent()).toContain('Y luego esto');
 });
 
 test('a reply lands in its own chat while another workspace is in view', async () => {
@@ -89,18 +89,21 @@ test('a reply lands in its own chat while another workspace is in view', async (
   await expect.poll(() => storedSpaces(world)).toEqual({ uno: [fresh()?.id], dos: ['b'] });
 });
 
-test('closing a working chat ends its agent, and undo brings it back without running anything', async () => {
+test('closing a working chat asks and ends its agent, and undo brings it back without running anything', async () => {
   const { page, world, holdNextTurn, gatedRun } = await atDesk({ uno: ['a', 'b', 'c'] });
   holdNextTurn();
   await write(page, 1, 'Trabaja');
   const pid = await gatedRun();
   await page.keyboard.press('Control+w');
+  await page.click('#confirmYes');
   await expect.poll(() => isRunning(pid)).toBe(false);
   await expect.poll(() => storedSpaces(world)).toEqual({ uno: ['a', 'c'] });
 
   await page.keyboard.press('Control+z');
   await expect.poll(() => storedSpaces(world)).toEqual({ uno: ['a', 'b', 'c'] });
-  expect((await onScreen(page))[1]).toEqual(['pregunta b', 'respuesta b', 'Trabaja']);
+  await expect
+    .poll(async () => (await onScreen(page))[1])
+    .toEqual(['pregunta b', 'respuesta b', 'Trabaja', expect.stringMatching(/^⚠ Interrumpido/)]);
   expect(world.claude.runs('turn')).toHaveLength(1);
 });
 

@@ -40,7 +40,9 @@ function given(runs: Run[]): string {
     // An open task that the conversation no longer shows is told before it.
     const recent = prompt.split('[Recent conversation]').at(-1) ?? '';
     message = [...recent.matchAll(/^User: (\w+)$/gm)].at(-1)?.[1] ?? message;
-    return prompt.includes(NOTA_REINICIO) || /NO las repitas|NO consta/.test(prompt) ? `${message}*` : message;
+    return prompt.includes(NOTA_REINICIO) || /NO las repitas|NO consta|antes de repetirlo/.test(prompt)
+      ? `${message}*`
+      : message;
   });
   return told.join(' ');
 }
@@ -146,16 +148,18 @@ test('"sigue" goes through the unfinished tasks, and begins none twice', { timeo
   expect(deaths).toBeGreaterThan(4);
 });
 
-test('what the user has stopped stays so until the user writes', { timeout: TIMEOUT }, async () => {
+test('what the user has stopped, and what waits behind it, stays so until he has it go on', {
+  timeout: TIMEOUT,
+}, async () => {
   const deaths = await dieEverywhere({
-    acts: ['stop', 'writeAgain'],
+    acts: ['stop', 'continueAgain'],
     steps: [ACTS, { do: 'hang' }],
     check({ done, texts, given, isConfirmed }) {
       // The stop itself was lost with the application.
       if (!done.includes('✕')) return;
       expect(isConfirmed).toBe(true);
-      expect(texts.join(' ')).toMatch(/^uno (Done\. )?dos Done\. tres Done\.$/);
-      expect(given).toMatch(/^uno (uno\* )?dos\*? tres\*?$/);
+      expect(texts).toEqual(['uno', 'sigue', 'Done.', 'dos', 'Done.']);
+      expect(given).toMatch(/^uno sigue\* dos\*?$/);
     },
   });
   expect(deaths).toBeGreaterThan(1);

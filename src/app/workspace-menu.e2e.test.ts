@@ -35,8 +35,9 @@ test('removing only the workspace ends its agent, keeps files and chat, and no o
   await page.getByRole('menuitem', { name: 'Eliminar espacio de trabajo' }).click();
   await page.getByRole('button', { name: 'Solo el espacio de trabajo' }).click();
   await expect.poll(() => isRunning(pid)).toBe(false);
+  await expect.poll(() => onDisk(world, 'a')?.at(-1)).toMatch(/^⚠ Interrumpido/);
   await quit(app);
-  expect([readFileSync(notes, 'utf8'), onDisk(world, 'a')]).toEqual([
+  expect([readFileSync(notes, 'utf8'), onDisk(world, 'a')?.slice(0, 3)]).toEqual([
     'notas',
     ['pregunta a', 'respuesta a', 'Trabaja'],
   ]);

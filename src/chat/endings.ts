@@ -11,7 +11,23 @@ export const DELETED_CARD = 'se borró la tarjeta del Kanban';
 /** The cause for an agent that was waiting to go on with a card, when the user gave that to another. */
 export const GIVEN_CARD = 'diste la tarjeta a otro agente';
 
-export const STOPS_OF_USER: readonly (string | null)[] = [STOPPED_BY_USER, STOPPED_CARD, MOVED_CARD, DELETED_CARD];
+/** The causes that taking a panel away gives: closing it, moving its chat, removing its workspace. */
+export const CLOSED_CHAT = 'cerraste el chat';
+export const MOVED_CHAT = 'el chat se movió a otro espacio';
+export const CLOSED_AGENT = 'se cerró el agente';
+
+export const STOPS_OF_USER: readonly (string | null)[] = [
+  STOPPED_BY_USER,
+  STOPPED_CARD,
+  MOVED_CARD,
+  DELETED_CARD,
+  CLOSED_CHAT,
+  MOVED_CHAT,
+  CLOSED_AGENT,
+];
+
+export const STOP_NOT_SAVED =
+  'Tarea interrumpida, pero la parada no se pudo guardar: si reinicias, podría reanudarse sola.';
 
 export const stoppedBecause = (reason: string) => `${INTERRUPTED}se detuvo antes de terminar (${reason}).`;
 

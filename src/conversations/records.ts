@@ -71,6 +71,8 @@ export interface QueuedMessage extends ChatMessage {
   ts: number;
   /** Two messages of one id are one request, or a conflict if they differ. An old stored one may have none. */
   _qid?: string;
+  /** Written after a stop, while the stopped turn was still ending: it goes ahead of what had waited before. */
+  _afterStop?: boolean;
 }
 
 /** How a chat's last turn ended. "stopped": cut. "waiting": held by a token limit or a lost connection. */

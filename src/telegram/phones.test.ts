@@ -196,10 +196,10 @@ test.each<[string, (page: Page) => unknown, (string | RegExp)[]]>([
       await stop();
       await pass(3 * waits.nextReplies);
       await say('Sigue');
-      await reply('Buenas');
       await reply('Sigo');
+      await reply('Buenas');
     },
-    [RECEIVED, /⏸ .*tu mensaje espera/, RECEIVED, 'Buenas', 'Sigo'],
+    [RECEIVED, /⏸ .*tu mensaje espera/, WORKING, 'Sigo', 'Buenas'],
   ],
   [
     'stopped while it waits for its next try',

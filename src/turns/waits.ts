@@ -46,6 +46,8 @@ export const waits = {
   resumeAfterLoad: 600,
   /** Before a cut reply is continued whose chat was at work. */
   continuationRetry: 3000,
+  /** For a stopped turn to tell what it had done, before its panel goes. */
+  lastWords: 15_000,
   /** Between two looks of the watches over all chats. */
   turnWatch: 60_000,
   /** For the engine's list of what runs. Shorter than the time between two looks, so that no two of them are open. */

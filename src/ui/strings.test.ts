@@ -6,7 +6,7 @@ import { fillPlaceholder, type TextKey, TR, t } from './strings.ts';
 test('both languages hold every text, with the product name put in', () => {
   for (const column of [TR.es, TR.en]) {
     const rows = Object.entries(column);
-    expect(rows).toHaveLength(184);
+    expect(rows).toHaveLength(187);
     expect(rows.filter(([, text]) => !text.trim() || text.includes('ZUV'))).toEqual([]);
     expect(rows.flatMap(([key, text]) => text.match(/\{\w+\}/g)?.map((mark) => key + mark) ?? []).sort()).toEqual([
       'kbNewCardOn{board}',

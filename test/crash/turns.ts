@@ -104,12 +104,12 @@ export const stop: CrashAct = async ({ world }) => {
   return true;
 };
 
-/** Confirmed when nothing had begun before the user wrote. */
-export const writeAgain: CrashAct = async ({ world }) => {
+/** Confirmed when nothing had begun before the user had it go on. */
+export const continueAgain: CrashAct = async ({ world }) => {
   const { isAtWork, write, answers } = await openChat(world);
   await settles();
   const hasBegun = isAtWork();
-  await write('tres');
+  await write('sigue');
   await answers();
   return !hasBegun;
 };

@@ -20,9 +20,15 @@ export interface BindingState {
   _pendingTitle?: string | null;
   /** Closed, moved away or deleted with its workspace: nothing may start on it again. */
   _disposed?: boolean;
+  /** turns: the panel is on its way out, and stays only until its turn has told what it did. No other begins. */
+  _leaving?: boolean;
 }
 
-export const noChat = (): Fresh<BindingState, '_disposed'> => ({ convId: null, history: [], _pendingTitle: null });
+export const noChat = (): Fresh<BindingState, '_disposed' | '_leaving'> => ({
+  convId: null,
+  history: [],
+  _pendingTitle: null,
+});
 
 /** The load of a chat into the panel. Owner: conversations. */
 export interface LoadState {

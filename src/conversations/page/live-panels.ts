@@ -4,12 +4,13 @@ import { outside } from './outside.ts';
 import type { ChatPanel } from './panel.ts';
 import { chatState } from './state.ts';
 
-/** The panels of all agents: those in view and those of the workspaces that were left, each once. */
-export function agentPanels(): ChatPanel[] {
-  const cached = [...workspaceState.wsCache.values()].flatMap(({ panels }) => panels);
-  // The cache entry of the workspace in view is the one of its last visit, and may list panels that were closed since.
-  return [...new Set([...chatState.panels, ...cached])].filter(({ _disposed }) => !_disposed);
-}
+/**
+ * The panels of all agents: those in view and those of the workspaces that were left, each once. One that was taken
+ * away is none of them, though its turn may still be ending.
+ */
+export const agentPanels = (): ChatPanel[] => [
+  ...new Set([...chatState.panels, ...[...workspaceState.wsCache.values()].flatMap(({ panels }) => panels)]),
+];
 
 /** The panels of all agents and of the manager. */
 export const allLivePanels = (): ChatPanel[] => [

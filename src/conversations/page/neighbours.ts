@@ -52,8 +52,18 @@ export interface TurnRunner {
   /** Does the same, and answers true once the stop is on disk. */
   markUserStoppedDurably(panel: ChatPanel): Promise<boolean>;
   isUserStopped(panel: ChatPanel): boolean;
-  /** Picks up an interrupted task of a chat that was just loaded. */
+  /** Picks up an interrupted task of a chat that was loaded with its workspace. */
   maybeResume(panel: ChatPanel): void;
+  /** Sees to a chat that was opened by itself: what is unfinished there may be old, and mostly rests. */
+  resumeOpened(panel: ChatPanel): void;
+  /** Whether a chat would go on by itself: something waits there, was left unanswered, or was to follow. */
+  hasWorkLeft(panel: ChatPanel): boolean;
+  /**
+   * Ends the work of a chat whose panel is taken away, as the user's ✕ does. Resolves once the chat holds what was done;
+   * until then the panel must not be discarded. `reason`: what the chat says of it. `keepsLimit`: a task that waits for
+   * a limit to lift goes on when the chat is opened again.
+   */
+  leave(panel: ChatPanel, reason: string, options: { keepsLimit: boolean }): Promise<void>;
   /**
    * Whether a chat may go on by itself. False for one that came with a new data root, until the user has let that in or
    * gone on in the chat.

@@ -1,5 +1,6 @@
 import { attempt } from '../../base/answer.ts';
 import { writeStored } from '../../base/storage.ts';
+import { CLOSED_AGENT } from '../../chat/endings.ts';
 import { clearStatus, setPanelBusy } from '../../chat/page/index.ts';
 import { guardaMetadatosWs, workspaceState } from '../../workspaces/page/index.ts';
 import { dropPendingLines } from '../record/pending-lines.ts';
@@ -16,7 +17,7 @@ type IsGone = (convId: string | null | undefined) => boolean;
 
 function endWork(panel: ChatPanel): void {
   dropPendingWork(panel);
-  abortTurn(panel, 'se cerró el agente');
+  abortTurn(panel, CLOSED_AGENT);
   clearStatus(panel);
   setPanelBusy(panel, false);
   for (const { el } of panel.queue.splice(0)) el?.remove();

@@ -1,5 +1,6 @@
 // The runner, as the rest of the page knows it: by panels.
 import { type ChatPanel, hostOf, type Neighbours } from '../../conversations/page/index.ts';
+import { hasWorkLeft } from '../runner/chat-state.ts';
 import type { Parts } from '../runner/parts.ts';
 import { outside } from './outside.ts';
 import { addSteerBtn } from './steer-buttons.ts';
@@ -14,6 +15,9 @@ export const turnRunner: Neighbours['turns'] = {
   markUserStoppedDurably: (panel) => outside.runner.stops.markUserStoppedDurably(hostOf(panel)),
   isUserStopped: (panel) => outside.runner.stops.isUserStopped(hostOf(panel)),
   maybeResume: (panel) => outside.runner.resume.maybeResume(hostOf(panel)),
+  resumeOpened: (panel) => outside.runner.resume.resumeOpened(hostOf(panel)),
+  hasWorkLeft: (panel) => hasWorkLeft(hostOf(panel), outside.runner),
+  leave: (panel, reason, options) => outside.runner.stops.leave(hostOf(panel), reason, options),
   mayGoOn: (convId) => outside.runner.newcomers.mayGoOn('chat', convId),
   hasLeftTurn: (convId) => outside.runner.leftTurns.isWaiting(convId),
   panelDrainOne: (panel) => void outside.runner.queue.panelDrainOne(hostOf(panel)),

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { expect, test } from 'vitest';
-import { type ChatPage, chatPages, FOLDER } from '../../../test/chat-page.ts';
+import { type ChatPage, chatPages, FOLDER, talk } from '../../../test/chat-page.ts';
 import type { ChatPanel } from '../../conversations/page/index.ts';
 import type { ChatMessage, Conversation } from '../../conversations/records.ts';
 import type { TurnRequest } from '../records.ts';
@@ -145,20 +145,17 @@ test('a message that is stopped during that wait is not sent, and the chat says 
 test('a turn that was asked for while a closed chat came back runs once, and as what it was', async () => {
   const { api, inside, input, page } = await twoChats();
   await input.fill('Borrador');
-  await inside.evaluate(({ conversations }) => {
-    const [panel] = conversations.chatState.panels;
-    panel?.history.push({ role: 'user', content: 'Cortada' });
-    if (panel) conversations.closePanel(panel);
-  });
+  await inside.evaluate(({ conversations: { chatState, closePanel } }) => chatState.panels.slice(0, 1).map(closePanel));
   await api.hold('convGet');
   const wishes = await inside.evaluate(({ conversations, turns }) => {
     conversations.runUndo();
     const [panel] = conversations.chatState.panels;
+    panel?.history.push({ role: 'user', content: 'Encargo' });
     for (const _ of [1, 2]) if (panel) turns.turnRunner.start(panel, { automatic: true });
     return panel?._runAfterHydrate;
   });
   expect([wishes, await api.calls('requestTurn')]).toEqual([{ automatic: true }, []]);
-  await api.answer('convGet', [{ role: 'user', content: 'Cortada' }]);
+  await api.answer('convGet', talk('Hola', 'Hecho'));
   await expect.poll(async () => (await requests(api)).length).toBe(1);
   await page.locator('.panel textarea').last().focus();
   await api.answer('requestTurn', ran('Lista'));

@@ -2,6 +2,7 @@
 import type { ChatHost } from '../../conversations/live/host.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
 import { lastIsUnanswered, tareaCortada } from '../../conversations/unanswered.ts';
+import { PLAN_LARGO } from '../../plans/index.ts';
 import type { Parts } from './parts.ts';
 
 /** No turn runs, no reply is being applied, and no queued message is on its way into the history. */
@@ -15,6 +16,14 @@ export const isCut = (host: ChatHost, { tasks }: Parts) => tareaCortada(host, ho
  * The task may have ended on another road.
  */
 export const hasOpenTask = (host: ChatHost) => lastIsUnanswered(host.history()) || host.pendingContinuation() !== null;
+
+/** Whether a chat would go on by itself: something waits there, was left unanswered, or was to follow. */
+export const hasWorkLeft = (host: ChatHost, { tasks }: Parts) =>
+  host.panel.queue.length > 0 ||
+  host.pendingContinuation() !== null ||
+  PLAN_LARGO.enMarcha(host.plan()) ||
+  lastIsUnanswered(host.history()) ||
+  tasks.sigueTieneMas(host.history());
 
 /**
  * Whether a chat is so long that the page should not save it more than once in one go. Every save compares the whole

@@ -216,7 +216,7 @@ test('a question holds its card until the user has answered, and the next card g
   await play('k2');
   await reply('Hay dos. @@ZUV:await_user:[k1]:¿Cuál de las dos?@@');
   expect(cards.map(({ column }) => column)).toEqual(['review', 'progress']);
-  expect(cards[0]?.revisarMotivo).toBe('responde y pulsa ▶: ¿Cuál de las dos?');
+  expect(cards[0]?.revisarMotivo).toBe('responde en su chat: ¿Cuál de las dos?');
   await reply('Pintado. @@ZUV:kanban_done:[k2]@@');
   expect([asked.length, ...cards.map(({ column }) => column)]).toEqual([2, 'review', 'done']);
   await say('La azul');

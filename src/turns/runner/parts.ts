@@ -20,6 +20,14 @@ export interface Stops extends StopGate {
   /** Lifts the stop, in memory. False when a recovery copy could not be put back: then the stop stays. */
   clearUserStopped(host: ChatHost): boolean;
   clearUserStoppedDurably(host: ChatHost): Promise<boolean>;
+  /** Leaves what is unfinished in an idle chat to its user's next word, also after a restart. Nothing is aborted. */
+  rest(host: ChatHost): void;
+  /**
+   * Ends the work of a chat whose panel is taken away, as the user's ✕ does, and resolves once the chat holds what was
+   * done. Until then the panel must stay current. `reason`: what the chat says of it. `keepsLimit`: a task that waits
+   * for a limit to lift goes on when the chat is opened again.
+   */
+  leave(host: ChatHost, reason: string, options: { keepsLimit: boolean }): Promise<void>;
   /** Puts what a turn could not save back into its chat. Throws when that fails. */
   recoverExecutionCheckpoint(host: ChatHost): void;
   /**
@@ -88,6 +96,8 @@ export interface Runs extends TurnStarter {
    * end, or nothing may start here now.
    */
   takeUp(host: ChatHost, left: LeftTurn): boolean;
+  /** Resolves once no turn of the chat is on its way any more, its last effects included. */
+  ended(host: ChatHost): Promise<void>;
   /** How many turns are between their answer and their end. */
   finalizing(): number;
   /** Counts a turn as ended, for whoever ends it in place of its runner. */
@@ -156,6 +166,11 @@ export interface Engines {
 export interface Resume {
   /** Picks up the interrupted task of a chat that was just loaded. `isAtStart`: the start of the page has cut it. */
   maybeResume(host: ChatHost, isAtStart?: boolean): void;
+  /**
+   * The same for a chat that was opened by itself, not with its workspace. What is unfinished there may be old, so it
+   * rests until its user goes on, unless it was waiting for a limit or is the task of a card at work.
+   */
+  resumeOpened(host: ChatHost): void;
   /** Whether a chat that ended on an error can go on: a number when it can, "unsafe" when its attempt had acted. */
   resumableAfterError(host: ChatHost): number | 'unsafe' | undefined;
   continueAfterError(host: ChatHost): void;

@@ -18,6 +18,20 @@ export const CHAT_TEXTS = {
   resetLayout: { es: 'Restablecer tamaños', en: 'Reset sizes' },
   deleteAllChats: { es: 'Eliminar todos los chats', en: 'Delete all chats' },
 
+  // What closing a chat ends
+  closeStops: {
+    es: 'Su agente está a mitad de una tarea y se detendrá. Para que siga, abre el chat desde el historial y escribe «continúa».',
+    en: 'Its agent is in the middle of a task and will stop. To go on, open the chat from the history and write “continue”.',
+  },
+  closeWaits: {
+    es: 'Su agente espera a que termine un límite de uso. Con el chat cerrado no seguirá: lo hará cuando lo abras otra vez.',
+    en: 'Its agent is waiting for a usage limit to end. It won’t go on while the chat is closed, but once you open it again.',
+  },
+  closeKeepsQueue: {
+    es: 'Los mensajes que esperan su turno se quedan guardados en el chat.',
+    en: 'The messages waiting for their turn stay in the chat.',
+  },
+
   // Run-command approval
   runAsk: {
     es: '¿Permitir que este comando se ejecute en tu ordenador?',

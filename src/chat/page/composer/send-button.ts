@@ -2,12 +2,11 @@
 import { attempt, attemptAsync } from '../../../base/answer.ts';
 import { abortTurn, type ChatPanel, hostOf, sueltaModeloDeTarjeta } from '../../../conversations/page/index.ts';
 import { showToast } from '../../../ui/page/index.ts';
-import { STOPPED_BY_USER } from '../../endings.ts';
+import { STOP_NOT_SAVED, STOPPED_BY_USER } from '../../endings.ts';
 import { outside } from '../outside.ts';
 import { endPctOf } from '../status/percent.ts';
 import { refreshOverview } from '../status/routing.ts';
 
-const STOP_NOT_SAVED = 'Tarea interrumpida, pero la parada no se pudo guardar: si reinicias, podría reanudarse sola.';
 const WARNING_MS = 6000;
 
 /** How long somebody takes from seeing that a turn works to pressing its button. */

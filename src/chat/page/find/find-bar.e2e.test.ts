@@ -210,7 +210,7 @@ test.each<[string, (page: Finding) => Promise<unknown>]>([
   ['its workspace is left', ({ enter }) => enter('w2')],
   ['the board covers it', (page) => playView(page, 'board', 'board')],
 ])('the bar closes when %s', async (cause, change) => {
-  const opened = await finding(['aguja'], { panels: 2, spaces: TWO_SPACES });
+  const opened = await finding(['aguja', 'Hecho'], { panels: 2, spaces: TWO_SPACES });
   await opened.type('aguja');
   await opened.reads('1/1');
   await change(opened);

@@ -50,7 +50,7 @@ test('a busy chat moves with its draft: stopped, listed once, and no undo brings
 
   await inside.evaluate(({ workspaces }) => workspaces.openWorkspace('w2'));
   await expect.poll(inView).toEqual(['d', 'a']);
-  expect(await page.inputValue('textarea[placeholder=a]')).toBe('A medias');
+  expect(await page.locator('.panel textarea').last().inputValue()).toBe('A medias');
   // Though the user shares it, its agent works where he has put it.
   const folders = inside.evaluate(({ conversations: { chatState, panelRunFolder } }) =>
     chatState.panels.map((panel) => panelRunFolder(panel)),
@@ -72,7 +72,7 @@ test('a chat whose last save failed is saved again before its panel goes', async
   const opened = await open(['a', 'b']);
   await opened.inside.evaluate(async ({ conversations: { chatState, persistConversation } }) => {
     (window as unknown as { fakeAnswers: Map<string, unknown> }).fakeAnswers.delete('convUpsert');
-    chatState.panels[0]?.history.push({ role: 'user', content: 'Sin guardar' });
+    chatState.panels[0]?.history.push({ role: 'assistant', content: 'Sin guardar' });
     void persistConversation(chatState.panels[0] as never);
   });
   await opened.api.fail('convUpsert', 'cut');

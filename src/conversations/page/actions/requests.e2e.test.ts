@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
-import { CHATS, chatPages } from '../../../../test/chat-page.ts';
+import { CHATS, chatPages, queued } from '../../../../test/chat-page.ts';
 import { playView } from '../../../../test/views.ts';
+import type { ChatPanel } from '../panel.ts';
 
 const open = chatPages();
 
@@ -14,6 +15,35 @@ async function askToDeleteAll({ page }: Opened): Promise<void> {
 
 const switchTo = ({ inside }: Opened, wsId: string) =>
   inside.evaluate(({ workspaces }, wsId) => workspaces.openWorkspace(wsId), wsId);
+
+test('a close asks before it ends an agent or leaves it waiting, and says what is true for it', async () => {
+  const { page, inside, inView, set, toast } = await open(['a', 'b', 'c']);
+  const queue = [{ msg: queued('q1'), el: null }];
+  const cases: [work: Partial<ChatPanel>, cost: RegExp][] = [
+    [{ busy: true }, /se detendrá.*«continúa»\.$/],
+    [{ busy: true, queue }, /se detendrá.*se quedan guardados en el chat\.$/],
+    [{ busy: false }, /seleccionado\? Los mensajes.*se quedan guardados en el chat\.$/],
+    [{ queue: [], _waitingTokens: true }, /límite de uso.*cuando lo abras otra vez\.$/],
+  ];
+  const close = () => page.keyboard.press('Control+w');
+  await page.locator('.panel textarea').first().focus();
+  for (const [work, cost] of cases) {
+    await set(0, work);
+    await close();
+    expect(await page.textContent('#confirmText')).toMatch(cost);
+    // Neither the same key again nor the next one of a sentence agrees.
+    await close();
+    await page.keyboard.press('Enter');
+    expect([await page.isVisible('#confirmClose'), await inView()]).toEqual([false, ['a', 'b', 'c']]);
+  }
+
+  await close();
+  await inside.evaluate(({ conversations: { chatState, closePanel } }) => closePanel(chatState.panels[0] as never));
+  await page.click('#confirmYes');
+  expect([await inView(), await toast()]).toEqual([['b', 'c'], expect.stringContaining('no se ha hecho nada')]);
+  await close();
+  expect(await inView()).toEqual(['c']);
+});
 
 test('deleting all takes the workspace that it was asked for, and empties its panels', async () => {
   const opened = await open(['a', 'b']);

@@ -5,6 +5,7 @@ import { askConfirm, type Question, type Subject, type TextKey, t } from '../../
 import { activeWs } from '../../../workspaces/page/index.ts';
 import { livesIn, titleOf } from '../../actions/listing.ts';
 import type { ConversationIndexEntry } from '../../records.ts';
+import { lastIsUnanswered } from '../../unanswered.ts';
 import { convOf } from '../chat-index.ts';
 import { chatIdOf, holdsChat } from '../live-panels.ts';
 import { outside } from '../outside.ts';
@@ -45,8 +46,30 @@ function watchChat(panel: ChatPanel): () => boolean {
   return () => chatState.panels.includes(panel) && isSame();
 }
 
+/** What a close ends or leaves waiting. */
+function costOfClosing(panel: ChatPanel): TextKey[] {
+  const { busy, history, queue, _waitingTokens } = panel;
+  const isAtTask = busy || (lastIsUnanswered(history) && !outside.turns.isUserStopped(panel));
+  // A message stays in the queue until the disk has it, though it was sent.
+  const keepsQueue: TextKey[] = queue.some(({ msg }) => !history.includes(msg)) ? ['closeKeepsQueue'] : [];
+  if (_waitingTokens) return ['closeWaits', ...keepsQueue];
+  return isAtTask ? ['closeStops', ...keepsQueue] : keepsQueue;
+}
+
+/** Whether a panel may close. Its key deletes a word elsewhere, so an agent with work is not ended without a question. */
+async function mayClose(panel: ChatPanel): Promise<boolean> {
+  const cost = costOfClosing(panel);
+  if (cost.length === 0) return true;
+  const isThere = watchChat(panel);
+  const text = ['confirmText' as const, ...cost].map(t).join(' ');
+  if ((await askConfirm({ ...subjectOfPanels([panel]), text, yes: t('closeChat') })) !== 'yes') return false;
+  if (!isThere()) refuse(NOT_THERE);
+  return isThere();
+}
+
 /** Closes a panel. Closing the last one means quitting, which is asked about. */
 export async function requestClose(panel: ChatPanel): Promise<void> {
+  if (chatState.panels.length > 1 && !(await mayClose(panel))) return;
   if (chatState.panels.length > 1) closePanel(panel);
   else if (await agrees('confirmQuit')) await attemptAsync(() => outside.api.quit());
 }

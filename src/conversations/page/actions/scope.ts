@@ -28,6 +28,8 @@ export function adoptChat(panel: ChatPanel): void {
   const home = panelWorkspace(panel);
   if (!chat || !home || !isHomeless(chat, workspaceState.WORKSPACES)) return;
   placeChat(chat, home);
+  // A task that waited for a limit does not go on by itself in another folder.
+  if (chat.state === 'waiting') outside.turns.markUserStopped(panel);
   void saveConversations();
 }
 

@@ -1,4 +1,5 @@
 import { clearProgress, clearStatus } from '../../../chat/page/index.ts';
+import { workspaceState } from '../../../workspaces/page/index.ts';
 import { endAllWaits } from '../../live/fresh.ts';
 import { unwatchModelPill } from '../model/index.ts';
 import type { ChatPanel } from '../panel.ts';
@@ -7,24 +8,25 @@ import { isHalfPanel, setHalfConv } from './half-state.ts';
 import { unwatchScrolling } from './scrolling.ts';
 import { setActivePanel, toggleSelect } from './selection.ts';
 
-/** Disconnects a panel for good, never for a mere change of workspace: nothing that waits may wake it again. */
-export function disconnectPillObserver(panel: ChatPanel): void {
-  endAllWaits(panel);
-  unwatchModelPill(panel);
-  unwatchScrolling(panel);
-  panel._disposed = true;
-}
-
-/** Removes a panel for good. Laying out the others is left to the caller, who may have more to discard. */
-export function discardPanel(panel: ChatPanel): void {
+/** Takes a panel out of its workspace. Laying out the others is left to the caller, who may have more to take out. */
+export function takeOutPanel(panel: ChatPanel): void {
   const { panels, selectedPanels } = chatState;
   // The caller may have taken its chat from the panel already.
   if (isHalfPanel(panel) || panel.el.matches('#panels > .is-half')) setHalfConv(null);
   if (selectedPanels.has(panel)) toggleSelect(panel);
-  disconnectPillObserver(panel);
-  clearStatus(panel);
-  clearProgress(panel.reqId, panel);
   panel.el.remove();
   if (panels.includes(panel)) panels.splice(panels.indexOf(panel), 1);
+  for (const left of workspaceState.wsCache.values()) left.panels = left.panels.filter((other) => other !== panel);
   setActivePanel(chatState.activePanel);
+}
+
+/** Removes a panel for good, never for a mere change of workspace: nothing that waits may wake it again. */
+export function discardPanel(panel: ChatPanel): void {
+  takeOutPanel(panel);
+  endAllWaits(panel);
+  unwatchModelPill(panel);
+  unwatchScrolling(panel);
+  panel._disposed = true;
+  clearStatus(panel);
+  clearProgress(panel.reqId, panel);
 }

@@ -1,5 +1,5 @@
 export { blankPanel, createPanel, wireChat } from './create-panel.ts';
-export { discardPanel, disconnectPillObserver } from './discard.ts';
+export { discardPanel, takeOutPanel } from './discard.ts';
 export { unfold } from './folding.ts';
 export { followEnd, holdPlace, pinIfFollowing, releasePlace, resumeFollowing } from './following.ts';
 export { halfPanel, isHalfPanel, loadHalfState, setHalfConv } from './half-state.ts';

@@ -2,8 +2,10 @@
 // erase the first one's.
 import { isModalOpen } from '../../../ui/page/index.ts';
 import { openWorkspace, workspaceState } from '../../../workspaces/page/index.ts';
+import { esperaPropia } from '../../unanswered.ts';
 import { focusPanel, setActivePanel, spotlightPanel } from '../grid/index.ts';
 import { allLivePanels, holdsChat } from '../live-panels.ts';
+import { outside } from '../outside.ts';
 import type { ChatPanel } from '../panel.ts';
 import { chatState } from '../state.ts';
 
@@ -11,7 +13,10 @@ import { chatState } from '../state.ts';
 export const isAtWork = (panel: ChatPanel) =>
   Boolean(panel.busy || panel._finalizing || panel._hydrating || panel._queueCommitting);
 
-/** Whether a panel can take another chat. */
+/** Whether its chat has something to go on with, now or later. No other chat may then take the panel. */
+export const hasWork = (panel: ChatPanel) => isAtWork(panel) || esperaPropia(panel) || outside.turns.hasWorkLeft(panel);
+
+/** Whether a panel can take what the store has. */
 export const isFree = (panel: ChatPanel) => !isAtWork(panel) && !panel._layoutConvId;
 
 export const isInView = (panel: ChatPanel) => chatState.panels.includes(panel);

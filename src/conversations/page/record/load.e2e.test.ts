@@ -8,17 +8,17 @@ const [A, B] = [talk('a1', 'a2'), talk('b1', 'b2')];
 
 test('of two quick opens only the second binds, with the model that was chosen during the first', async () => {
   const chat = await open({ chats: [{ id: 'a' }, { id: 'b' }, { id: 'c', model: 'suyo' }] });
-  await chat.load(0, 'c', talk('c1'));
+  await chat.load(0, 'c', talk('c1', 'c2'));
   const first = await chat.startLoad(0, 'a');
   await chat.set(0, { model: 'elegido', _eleccionUsuario: 'elegido', _eleccionN: 1 });
   const second = await chat.startLoad(0, 'b');
   await chat.api.answer('convGet', A);
-  expect([await first(), await chat.panels()]).toEqual([undefined, ['c→b: c1']]);
+  expect([await first(), await chat.panels()]).toEqual([undefined, ['c→b: c1,c2']]);
 
-  await chat.say(0, 'tarde');
+  await chat.act('persistConversation', 0);
   await chat.api.answer('convGet', B);
   expect([await second(), await chat.panels()]).toEqual([0, ['b: b1,b2']]);
-  expect(await chat.saves()).toEqual(['c: c1,tarde']);
+  expect(await chat.saves()).toEqual(['c: c1,c2']);
   const [[index]] = (await chat.api.calls('convSaveMeta')) as [[{ model?: string }[]]];
   expect(index.map(({ model }) => model)).toEqual([undefined, 'elegido', 'suyo']);
 });
@@ -98,10 +98,10 @@ test('opening the chat that a panel shows takes nothing from it', async () => {
 test('what a blank panel was given during a load is saved as a chat of its own', async () => {
   const chat = await open();
   await chat.startLoad(0, 'a');
-  await chat.set(0, { history: talk('suelto'), _stoppedUnfinished: true });
+  await chat.set(0, { history: talk('suelto', 'ya'), _stoppedUnfinished: true });
   await chat.api.answer('convGet', A);
   await chat.say(0, 'a3');
-  expect(await chat.saves()).toEqual([expect.stringMatching(/^c\w{9,}: suelto$/), 'a: a1,a2,a3']);
+  expect(await chat.saves()).toEqual([expect.stringMatching(/^c\w{9,}: suelto,ya$/), 'a: a1,a2,a3']);
   expect((await chat.api.calls('convUpsert'))[1]).toMatchObject([{ state: 'clear' }]);
 });
 
@@ -123,18 +123,28 @@ test.each(['fails', 'answers no list'])('a read that %s is told, and changes no 
   expect(await chat.saves()).toEqual([expect.stringMatching(/^c\w{9,}: hola$/)]);
 });
 
-test.each([
-  [true, null],
-  [false, [queued('q1')]],
-])('a chat that the index lacks loses its stored queue only if the index arrived (%s)', async (_convsLoaded, left) => {
-  const chat = await open({ stored: { panelQueues: JSON.stringify({ a: [queued('q1')] }) } });
-  await chat.load(0, 'a', A);
-  await chat.inside.evaluate(({ conversations: { chatState } }, _convsLoaded) => {
-    Object.assign(chatState, { _convsLoaded, conversations: chatState.conversations.slice(1) });
-  }, _convsLoaded);
-  await chat.load(0, 'b', B);
-  expect(await chat.panels()).toEqual(['b: b1,b2']);
-  expect((await chat.stored('panelQueues')).a ?? null).toEqual(left);
+test.each<[string, Partial<ChatPanel>]>([
+  ['waits for a limit', { _waitingTokens: true }],
+  ['has a queue', { queue: [{ msg: queued('q1'), el: null }] }],
+  ['has no answer yet', { history: talk('a1') }],
+])('a chat that %s keeps its panel: whatever is opened gets another', async (_, work) => {
+  const chat = await open(['a']);
+  await chat.set(0, work);
+  expect(await (await chat.startLoad(0, 'b'))()).toBe(1);
+  await chat.set(1, work);
+  await chat.page.click('#historyBtn');
+  await chat.page.locator('.history-title', { hasText: 'c' }).click();
+  await expect.poll(chat.inView).toEqual(['a', 'b', 'c']);
+});
+
+test('a task that waited for a limit rests in the workspace that takes in its chat', async () => {
+  const lost = { id: 'lost', folder: '/data/borrado', state: 'waiting' } as const;
+  const chat = await open({ chats: [lost], resumes: true });
+  await chat.page.clock.install();
+  await chat.load(0, 'lost', [{ role: 'user', content: 'Trabaja de noche', ts: Date.now() }]);
+  await chat.page.clock.runFor(5000);
+  expect(await chat.panel(0).textContent()).toContain('En pausa');
+  expect(await chat.api.calls('convUpsert')).toMatchObject([[{ userStopped: 1, folder: '/data/uno' }]]);
 });
 
 test('a chat that is deleted while it loads never lands, and costs the panel nothing', async () => {
@@ -162,7 +172,7 @@ test('a load repairs, takes its waiting lines and queue, then resumes and drains
   });
   const log = await chat.inside.evaluateHandle(({ app: { neighbours } }) => {
     const log: string[] = [];
-    for (const name of ['addSteerBtn', 'maybeResume', 'panelDrainOne'] as const) {
+    for (const name of ['addSteerBtn', 'maybeResume', 'resumeOpened', 'panelDrainOne'] as const) {
       neighbours.turns[name] = () => void log.push(name);
     }
     neighbours.turns.respuestaDeTarjetaEnChat = () => {
@@ -188,7 +198,7 @@ test('a load repairs, takes its waiting lines and queue, then resumes and drains
   expect(await chat.saves()).toEqual(['a: q0,r', 'a: q0,r']);
   expect(Object.keys(await chat.stored('lineasPorGuardar'))).toEqual(['b']);
   expect((await chat.stored('panelQueues')).a).toHaveLength(2);
-  expect(await log.jsonValue()).toEqual(['addSteerBtn', 'maybeResume', 'panelDrainOne']);
+  expect(await log.jsonValue()).toEqual(['addSteerBtn', 'resumeOpened', 'panelDrainOne']);
 });
 
 test('the half view follows its panel to the chat that came', async () => {

@@ -13,7 +13,7 @@ import { chatState, pushUndo } from '../state.ts';
 import { bindChat } from './bind.ts';
 import { noteDraftAtStart } from './drafts.ts';
 import { guarded, tellFailure } from './failures.ts';
-import { activate, holderOf, isAtWork, isFree, isInView, reveal } from './holders.ts';
+import { activate, hasWork, holderOf, isAtWork, isFree, isInView, reveal } from './holders.ts';
 import { cancelLoad, choseDuringLoad, markLoad, unmarkLoad } from './load-marks.ts';
 import { persistConversation } from './persist.ts';
 import { drainSoon } from './queue.ts';
@@ -24,9 +24,11 @@ type Landing = ChatPanel | null | undefined;
 
 interface Request {
   conv: ConversationIndexEntry;
-  /** Whether it belongs to the opening of a workspace: it then opens there or nowhere, and moves no view or focus. */
+  /** Whether it comes with its workspace. Its agent then goes on where the application's end had cut it. */
+  isMount: boolean;
+  /** Whether its panel was chosen out of view: it then opens there or nowhere, and moves no view or focus. */
   inBuild: boolean;
-  /** Whether it brings back a chat that the user had left. Its turn may have acted, so nothing goes on by itself. */
+  /** Whether it brings back a chat that the user had left, which is no step to undo. */
   isUndo: boolean;
 }
 
@@ -36,15 +38,19 @@ const hasChat = ({ convId, history }: ChatPanel) => Boolean(convId) || history.l
 
 const hasDraft = ({ input, attachments }: ChatPanel) => input.value !== '' || attachments.length > 0;
 
+/** Whether a panel can take a chat. What another one waits for there would end. */
+const canTake = (panel: ChatPanel, convId: string) => !(panel.convId === convId ? isAtWork : hasWork)(panel);
+
 /**
  * Finds a panel for a chat: an empty one, else the first of `replaceable` whose chat can make room, else a new one. A
  * draft that has no chat yet stays where it is: nothing would bring it back.
  */
 export function panelForChat(replaceable: readonly ChatPanel[]): ChatPanel {
   const isEmpty = (panel: ChatPanel) => isFree(panel) && !hasChat(panel) && !hasDraft(panel);
+  const canMakeRoom = (panel: ChatPanel) => isFree(panel) && hasChat(panel) && !hasWork(panel);
   const { activePanel, panels } = chatState;
   if (activePanel && isEmpty(activePanel)) return activePanel;
-  return panels.find(isEmpty) ?? replaceable.find((panel) => isFree(panel) && hasChat(panel)) ?? createPanel();
+  return panels.find(isEmpty) ?? replaceable.find(canMakeRoom) ?? createPanel();
 }
 
 function openElsewhere(request: Request): Promise<Landing> {
@@ -89,15 +95,14 @@ function land(
 ): Landing | Promise<Landing> {
   const { id } = request.conv;
   const isAhead = panel.convId === id && (savedSince || withoutSystemNotes(panel.history).length > messages.length);
-  if (!isAtWork(panel) && !isAhead) {
+  if (canTake(panel, id) && !isAhead) {
+    const { turns } = outside;
     const undo = request.inBuild || request.isUndo ? undefined : undoOfReplacing(panel, id);
     bindChat(panel, request.conv, messages);
     if (undo) pushUndo('reopen chat', undo);
     guarded(() => takePlace(panel, request));
-    if (!request.isUndo) {
-      guarded(() => drainSoon(panel, id));
-      guarded(() => outside.turns.maybeResume(panel));
-    }
+    guarded(() => (request.isMount ? turns.maybeResume : turns.resumeOpened)(panel));
+    guarded(() => drainSoon(panel, id));
     return panel;
   }
   // A message or a turn came while the store was being asked, and what the panel holds must stay.
@@ -133,7 +138,7 @@ async function open(panel: ChatPanel, request: Request): Promise<Landing> {
   const { id } = request.conv;
   const isDeleted = chatState.deletedConvs.has(id);
   const holder = holderOf(id, panel);
-  if (!isDeleted && !holder && !isAtWork(panel)) return fetchInto(panel, request);
+  if (!isDeleted && !holder && canTake(panel, id)) return fetchInto(panel, request);
 
   if (panel._layoutConvId === id || panel.convId === id) cancelLoad(panel);
   if (isDeleted) return undefined;
@@ -153,11 +158,12 @@ async function open(panel: ChatPanel, request: Request): Promise<Landing> {
  * overtaken.
  */
 export function loadConversation(panel: ChatPanel, conv: ConversationIndexEntry): Promise<Landing> {
-  // Only a workspace that mounts its chats claims a panel's place before it asks for the load.
+  const isMount = isBuilding();
+  // Whoever has chosen the panel for this chat claims its place before.
   const isClaimed = panel._layoutConvId === conv.id && panel._cargandoConv !== conv.id;
-  return open(panel, { conv, inBuild: isBuilding() || isClaimed, isUndo: false });
+  return open(panel, { conv, isMount, inBuild: isMount || isClaimed, isUndo: false });
 }
 
 export function loadClosedChat(panel: ChatPanel, conv: ConversationIndexEntry): Promise<Landing> {
-  return open(panel, { conv, inBuild: false, isUndo: true });
+  return open(panel, { conv, isMount: false, inBuild: false, isUndo: true });
 }

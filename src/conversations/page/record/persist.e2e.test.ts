@@ -69,14 +69,14 @@ test('a save that fails is told, leaves no stray rejection, and is made again be
 
 test('a failed save does not count for the chat that its panel has taken since', async () => {
   const chat = await open({ panels: 2 });
-  await chat.load(0, 'a', talk('a1'));
+  await chat.load(0, 'a', talk('a1', 'a2'));
   await chat.api.hold('convUpsert');
-  await chat.say(0, 'nuevo');
-  await chat.load(0, 'b', talk('b1'));
+  await chat.act('persistConversation', 0);
+  await chat.load(0, 'b', talk('b1', 'b2'));
   await chat.api.fail('convUpsert', 'roto');
   expect(await chat.toast()).toContain('No he podido guardar el chat');
   await chat.act('closePanel', 0);
-  expect(await chat.saves()).toEqual(['a: a1,nuevo']);
+  expect(await chat.saves()).toEqual(['a: a1,a2']);
 });
 
 test('a save that the store wants whole does not bring back a chat that was deleted meanwhile', async () => {

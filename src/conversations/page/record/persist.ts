@@ -77,9 +77,12 @@ function recordOfPanel(panel: ChatPanel, { webCheckpoint }: SaveProof) {
   updateTitle(entry, panel);
   entry.waitingForUser = Boolean(guarded(() => outside.tasks.taskWaitOnly(panel)));
   entry.updatedAt = webCheckpoint ? lastActivity(panel.history, entry.updatedAt, now) : now;
-  entry.folder = panelFolder(panel) || entry.folder;
-  // Such a choice is meant for the chat that is on its way.
-  if (!choseDuringLoad(panel)) entry.model = ownModel(panel) || undefined;
+  // Of a panel that was taken away, the chat may have another workspace and another model by now.
+  if (!panel._leaving) {
+    entry.folder = panelFolder(panel) || entry.folder;
+    // Such a choice is meant for the chat that is on its way.
+    if (!choseDuringLoad(panel)) entry.model = ownModel(panel) || undefined;
+  }
   guarded(() => updateDoneLine(entry, panel));
   const { storedError, liveError, reintentando } = troubleOf(panel.history);
   Object.assign(entry, { lastError: liveError, reintentando, state: stateOf(panel, liveError) });

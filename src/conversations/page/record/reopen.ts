@@ -1,5 +1,4 @@
 // The undo of a close, and of opening a chat over another.
-// It never starts a turn by itself: the one that was cut may already have acted.
 import type { ModelId } from '../../../accounts/records.ts';
 import { attemptAsync } from '../../../base/answer.ts';
 import { openWorkspace, panelWorkspace, persistWs, workspaceState } from '../../../workspaces/page/index.ts';
@@ -110,7 +109,10 @@ function openGate(panel: ChatPanel): void {
   const { _persistPending, _runAfterHydrate } = panel;
   renew(panel, noHydration());
   if (_persistPending) void persistConversation(panel);
-  if (!_runAfterHydrate) return;
+  if (!_runAfterHydrate) {
+    if (panel.convId && !panel._disposed) guarded(() => outside.turns.resumeOpened(panel));
+    return;
+  }
   queueMicrotask(() => {
     if (panel.busy || panel._disposed || outside.turns.isUserStopped(panel)) return;
     outside.turns.start(panel, _runAfterHydrate);

@@ -4,6 +4,7 @@ import { expect, test } from 'vitest';
 import { type ChatPage, chatPages } from '../../../../test/chat-page.ts';
 import type { randomFrom } from '../../../../test/random.ts';
 import type { TurnRequest } from '../../../turns/records.ts';
+import { waits } from '../../../turns/waits.ts';
 import type { SentConversation } from '../../channels.ts';
 import type { createNamedLists } from '../../main/named-lists.ts';
 import type { ChatMessage, Conversation, ConversationIndexEntry } from '../../records.ts';
@@ -39,7 +40,10 @@ interface Globals {
 type Inside = ChatPage['inside'] extends { jsonValue(): Promise<infer Features> } ? Features : never;
 
 /** Runs in the page. Answers nothing, or the first broken rule after the steps that led to it. */
-async function walk({ conversations: c, workspaces: w, turns, context }: Inside, [seed = 1, steps = 0]: number[]) {
+async function walk(
+  { conversations: c, workspaces: w, turns, context }: Inside,
+  [seed = 1, steps = 0, lastWords = 0]: number[],
+) {
   const { chatState } = c;
   const { fakeCalls, fakeAnswers, code } = window as unknown as Globals;
   const { below, pick: any } = code.randomFrom(seed);
@@ -49,7 +53,10 @@ async function walk({ conversations: c, workspaces: w, turns, context }: Inside,
   const textsOf = (messages: ChatMessage[] = []) =>
     messages.filter(({ _hidden, _system }) => !_hidden && !_system).map(({ content }) => plain(content));
   let now = 1;
+  const { after } = context.clock;
   context.clock.now = () => ++now;
+  // However late its answer comes, a panel that was taken away waits for it.
+  context.clock.after = (ms, run) => (ms === lastWords ? () => {} : after(ms, run));
 
   /** What each chat must hold, and what the store does hold. */
   const said = new Map(chatState.conversations.map(({ id }) => [id, [`${id}?`, `${id}!`]]));
@@ -63,8 +70,8 @@ async function walk({ conversations: c, workspaces: w, turns, context }: Inside,
     );
   /** Their last save failed. Two in a row never do. */
   const refused = new Set<string>();
-  const running = new Map<string, string>();
-  const stopped = new Set<string>();
+  /** Why each turn was stopped. */
+  const stopped = new Map<string, string>();
   const late: (() => unknown)[] = [];
   const log: string[] = [];
   const lists = code.createNamedLists();
@@ -93,8 +100,10 @@ async function walk({ conversations: c, workspaces: w, turns, context }: Inside,
         return;
       }
       if (!said.has(id)) said.set(id, textsOf(messages));
-      const [next] = waiting.get(id) ?? [];
-      if (next && textsOf(messages).at(-1) === next) said.get(id)?.push(...(waiting.get(id)?.splice(0, 1) ?? []));
+      const queue = waiting.get(id) ?? [];
+      // What was written after a stop goes ahead of what had waited before.
+      const next = queue.indexOf(textsOf(messages).at(-1) ?? '');
+      if (next >= 0) said.get(id)?.push(...queue.splice(next, 1));
       const mayFail = failing && member === 'convUpsert';
       if (!refused.delete(id) && mayFail && below(20) === 0) {
         refused.add(id);
@@ -107,9 +116,7 @@ async function walk({ conversations: c, workspaces: w, turns, context }: Inside,
     } else if (member === 'convSaveMeta') {
       for (const id of store.keys()) if (!(args[0] as Conversation[]).some((chat) => chat.id === id)) store.delete(id);
     } else if (member === 'abort') {
-      // After any other abort the panel has left the turn, and its answer is dropped.
-      if (second === BY_USER) stopped.add(id);
-      else running.delete(id);
+      stopped.set(id, second);
     } else if (member === 'requestTurn') {
       const { reqId = '', convId = '', changes, ...request } = args[0] as TurnRequest;
       const messages = changes ? lists.messagesOf(convId, changes) : request.messages;
@@ -118,12 +125,11 @@ async function walk({ conversations: c, workspaces: w, turns, context }: Inside,
         return;
       }
       if (`${textsOf(messages)}` !== `${said.get(convId)}`) misled = `${convId} asked with ${textsOf(messages)}`;
-      running.set(reqId, convId);
       late.push(() => {
         const text = `respuesta ${++now}`;
-        const isStopped = stopped.has(reqId);
-        said.get(running.get(reqId) ?? '')?.push(isStopped ? BY_USER : text);
-        const ending = { aborted: isStopped, abortReason: isStopped ? BY_USER : null };
+        const abortReason = stopped.get(reqId) ?? null;
+        said.get(convId)?.push(abortReason ?? text);
+        const ending = { aborted: abortReason !== null, abortReason };
         outcome?.resolve({ ok: true, text, tokens: 0, trabajadoMs: 0, actions: [], ...ending });
         log.push(`${text} for ${convId}`);
       });
@@ -248,5 +254,5 @@ test.each([1, 2, 3])('no message is lost and no chat shows in the wrong place (w
   const { inside, api, page } = await open({ panels: 0, spaces, chats });
   await api.always('wsResolve', { ok: true });
   await page.evaluate(`${CODE}; Object.assign(window, { code, fakeListsAreKnown: true }); 0`);
-  expect(await inside.evaluate(walk, [seed, STEPS])).toBeUndefined();
+  expect(await inside.evaluate(walk, [seed, STEPS, waits.lastWords])).toBeUndefined();
 });

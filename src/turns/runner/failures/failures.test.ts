@@ -144,7 +144,9 @@ test("a missing program is told after three more tries, and the queue waits for 
   expect(shown()).toEqual(['Trabaja', expect.stringMatching(/^⚠ El programa «claude» no está instalado/)]);
   expect([await around(900_000), panel.queue.length]).toEqual([[4, 4], 1]);
   await write(chat, 'Ya está');
-  expect(asked.at(-1)?.request.messages?.at(-1)?.content).toBe('Después');
+  await asked.at(-1)?.answer('Hecho');
+  const last = asked.slice(-2).map(({ request }) => request.messages?.at(-1)?.content);
+  expect(last).toEqual(['Ya está', 'Después']);
 });
 
 test('a failing provider is asked again by longer and longer waits, until the user writes', async () => {

@@ -5,6 +5,7 @@ import type { ChatMessage, ConversationIndexEntry, QueuedMessage } from '../../.
 import { asksOrAnswers, lastIsUnanswered } from '../../../conversations/unanswered.ts';
 import { esSoloSigue, isVisible } from '../../../outcome/tasks/kinds.ts';
 import { PLAN_LARGO } from '../../../plans/index.ts';
+import { hasWorkLeft } from '../chat-state.ts';
 import type { Parts } from '../parts.ts';
 import { restartErrorAt } from '../resume/errors.ts';
 
@@ -24,11 +25,7 @@ export function createUnfinished(api: Pick<Api, 'convGet' | 'convNewest'>, parts
   }
 
   return {
-    isUnfinished: (host: ChatHost) =>
-      host.panel.queue.length > 0 ||
-      host.pendingContinuation() !== null ||
-      PLAN_LARGO.enMarcha(host.plan()) ||
-      isOpen(host.history()),
+    isUnfinished: (host: ChatHost) => hasWorkLeft(host, parts) || restartErrorAt(host.history()) >= 0,
 
     /** The same for a chat that no panel has. Rejects when it cannot be read. */
     async isLeftUnfinished(chat: ConversationIndexEntry, queue: readonly QueuedMessage[]): Promise<boolean> {

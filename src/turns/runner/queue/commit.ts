@@ -9,6 +9,7 @@ import { cardFinder } from '../../../outcome/tasks/cards.ts';
 import type { Parts, QueueCommit } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import { correctionOf } from './correction.ts';
+import { sortWaiting } from './order.ts';
 
 const CONFLICT =
   'Conflicto en la cola: un identificador contiene encargos distintos. Se conservan los mensajes; revisa la cola antes de continuar.';
@@ -33,11 +34,10 @@ export const newQueueId = () => `q${randomBase36(11)}`;
  * save may have been cut between history and queue, and the same request may have been queued twice.
  */
 function headBatch(queue: readonly QueueEntry[], history: readonly ChatMessage[]): QueueEntry[] {
-  const arrived = new Set(history.map(({ _qid }) => _qid).filter(Boolean));
-  const next = queue.findIndex(({ msg }) => !arrived.has(msg._qid));
-  const head = next < 0 ? [...queue] : queue.slice(0, next + 1);
-  const isRepeated = ({ msg }: QueueEntry) => head.some((taken) => msg._qid && isCopyOf(taken.msg, msg));
-  return [...head, ...queue.slice(head.length).filter(isRepeated)];
+  const { next, held } = sortWaiting(queue, history);
+  const stays = [...next.slice(1), ...held];
+  const isRepeated = ({ msg }: QueueEntry) => msg._qid && next[0] && isCopyOf(next[0].msg, msg);
+  return queue.filter((entry) => !stays.includes(entry) || isRepeated(entry));
 }
 
 /** Whether one id stands for two different requests. Nothing tells which of them is meant. */

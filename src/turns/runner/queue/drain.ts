@@ -13,12 +13,15 @@ import type { Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import { CHAIN_ENDED } from '../stops/index.ts';
 import { discardEntry } from './leaving.ts';
+import { endsOnFailure, tellHeld } from './order.ts';
 
 /** After so many tries, a chat whose store keeps failing tries again more seldom. */
 const QUICK_RETRIES = 60;
 
 export function createDrain({ api, clock, board, cards, cardLines }: RunnerPorts, parts: Parts) {
-  const hasMoreToContinue = (host: ChatHost) => parts.tasks.sigueTieneMas(host.history(), host.panel._turnTaskUsers);
+  /** A task that failed ends the row: the next one may count on it. */
+  const hasMoreToContinue = (host: ChatHost) =>
+    parts.tasks.sigueTieneMas(host.history(), host.panel._turnTaskUsers) && !endsOnFailure(host.history());
 
   /** The messages of which the chat has told that they wait for the user. */
   const told = new WeakSet<ChatMessage>();
@@ -31,7 +34,8 @@ export function createDrain({ api, clock, board, cards, cardLines }: RunnerPorts
 
   function isFree(host: ChatHost): boolean {
     const hasWork = host.panel.queue.length > 0 || hasMoreToContinue(host);
-    if (!host.isCurrent() || !isIdle(host) || !hasWork || parts.stops.isUserStopped(host)) return false;
+    if (!host.isCurrent() || host.panel._leaving || !isIdle(host) || !hasWork) return false;
+    if (parts.stops.isUserStopped(host)) return false;
     const isWaiting = esperaPropia(host.panel) && lastIsUnanswered(host.history());
     return !isWaiting && !isCut(host, parts);
   }
@@ -117,8 +121,10 @@ export function createDrain({ api, clock, board, cards, cardLines }: RunnerPorts
     }
     if (!hasMoreToContinue(host)) {
       dropReplaced(host);
-      if (!waitsForUser(host)) return startHead(host);
-      tellWaiting(host);
+      // The task of a card that was stopped is over, and holds nothing back.
+      if (endsOnFailure(host.history())) parts.tasks.sueltaTarjetas(host);
+      if (waitsForUser(host)) tellWaiting(host);
+      else if (!tellHeld(host, parts)) return startHead(host);
       return false;
     }
     host.history().push(parts.tasks.sigueSiguiente(host.history()));

@@ -78,7 +78,10 @@ async function live({ act, next }: Scene, lifetime: number): Promise<boolean> {
   const messages = world.chats.get('c1')?.messages ?? [];
   const texts = messages.filter(({ _hidden }) => !_hidden).map(({ content }) => content);
   const isSteered = texts.indexOf('tres') === 1;
-  expect(texts.filter((text) => text !== 'R')).toEqual(isSteered ? ['uno', 'tres', 'dos'] : written);
+  // The first word after a stop goes ahead of what the stop took back.
+  const isFirst = next && texts.indexOf(next) < texts.indexOf('tres');
+  const expected = isFirst ? ['uno', 'dos', next, 'tres'] : written;
+  expect(texts.filter((text) => text !== 'R')).toEqual(isSteered ? ['uno', 'tres', 'dos'] : expected);
   // A steer goes to the turn that it finds, and shares its answer.
   expect(texts.join(' ')).toMatch(isSteered ? /^uno tres R .*dos R$/ : /^(?:\w{3,} R ?)+$/);
   return !page.isOver();

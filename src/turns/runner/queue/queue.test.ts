@@ -138,7 +138,7 @@ test('a task that cannot be saved stays first in the queue, and is tried again',
   expect(page.state()).toMatchObject({ history: AFTER, queue: ['tres'], turns: 1 });
 });
 
-test('what a stop took back is as new, and goes before what the user writes next', async () => {
+test('what a stop took back is as new, and follows what the user writes next', async () => {
   const page = await committing();
   const before = structuredClone(page.panel.queue[0]?.msg);
   await page.drain();
@@ -146,7 +146,7 @@ test('what a stop took back is as new, and goes before what the user writes next
   await page.saved();
   expect(page.panel.queue[0]?.msg).toEqual(before);
   await page.write(page.chat, 'N');
-  expect(page.state()).toMatchObject({ history: AFTER, queue: ['tres', 'N'], turns: 1 });
+  expect(page.state()).toMatchObject({ history: [...BEFORE, 'N'], queue: ['dos', 'tres'], turns: 1 });
 });
 
 test.each([

@@ -12,6 +12,7 @@ import { esperaPropia } from '../../../conversations/unanswered.ts';
 import { leaveInQueue } from '../../../outcome/directives/waiting.ts';
 import { isTooMany, letGoOn, waitsForUser } from '../../../outcome/relays.ts';
 import { isVisible } from '../../../outcome/tasks/kinds.ts';
+import { isSentAgain } from '../../../outcome/tasks/sent-again.ts';
 import { t } from '../../../ui/strings.ts';
 import { contentWith } from '../../attachment-note.ts';
 import { AGENTS_PAUSED, PAUSED_NOTICE_MS } from '../../paused.ts';
@@ -21,6 +22,7 @@ import type { Delivery, Parts, SendResult } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import { correctionOf } from './correction.ts';
 import { leaveQueue, removeEntry } from './leaving.ts';
+import { endsOnFailure, sortWaiting } from './order.ts';
 
 const STILL_OPENING = 'El chat aún se está abriendo.';
 const STILL_PASTING = 'El adjunto aún se está guardando. Envía tu mensaje cuando aparezca.';
@@ -65,7 +67,7 @@ interface Arrival {
   cut: ChatMessage | undefined;
   /** The user had stopped the chat when the message came. */
   wasStopped: boolean;
-  /** It brings a card of the cut task once more. */
+  /** It is the cut task once more, word for word, or brings a card of it. */
   isSameTask: boolean;
   /** It answers what the agent has asked. */
   isAnswer: boolean;
@@ -102,17 +104,21 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
     return Object.assign(message, { kbCard, kbCardSnap });
   }
 
-  function waitsInQueue(host: ChatHost, { kbCard, _injected }: ChatMessage, wasStopped: boolean): boolean {
+  function waitsInQueue(host: ChatHost, message: ChatMessage, wasStopped: boolean): boolean {
+    const { kbCard, _injected } = message;
     const { panel } = host;
     const history = host.history();
     const cut = isCut(host, parts) ? history.findLast(isVisible) : undefined;
+    // Nothing in the queue moves by itself, and what the user says now may be about that.
+    const isUsersTurn = !_injected && (wasStopped || endsOnFailure(history) || waitsForUser(host));
     return hasToWait({
       isAtWork: !isIdle(host),
-      // The user may have come to end what the agents keep telling each other.
-      hasQueue: panel.queue.some(({ msg }) => !history.includes(msg)) && !(!_injected && waitsForUser(host)),
+      hasQueue: !isUsersTurn && sortWaiting(panel.queue, history).next.length > 0,
       cut,
       wasStopped,
-      isSameTask: Boolean(kbCard && cut && parts.tasks.taskCardIds([cut], true).includes(kbCard)),
+      isSameTask: Boolean(
+        cut && (kbCard ? parts.tasks.taskCardIds([cut], true).includes(kbCard) : isSentAgain(message, cut)),
+      ),
       isAnswer: !_injected && isAsked(history),
     });
   }
@@ -196,6 +202,7 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
     if (needsUser) makePlace(host);
     else if (isIdle(host)) renewBudget(host);
     const isQueued = needsUser || waitsInQueue(host, message, wasStopped);
+    if (isQueued && isUsers && wasStopped) message._afterStop = true;
     if (!(isQueued ? leaveInQueue(host, message) : enter(host, entry))) {
       if (!delivery) toast(NOT_STORED, NOTICE_MS);
       // What the user would have it do instead has not reached it.

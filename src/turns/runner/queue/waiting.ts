@@ -10,6 +10,7 @@ import type { RunnerPorts } from '../ports.ts';
 import { newQueueId } from './commit.ts';
 import { correctionOf } from './correction.ts';
 import { discardEntry, leaveQueue } from './leaving.ts';
+import { tellHeld } from './order.ts';
 
 const IN_PROCESS = 'Ese mensaje ya se está procesando';
 const DROPPED = 'Mensaje eliminado de la cola';
@@ -62,7 +63,8 @@ export function createWaiting(ports: RunnerPorts, parts: Parts): Pick<Queue, 'st
       const owners = ownersOf(host);
       if (owners.length > 0) msg._duenos = owners;
       host.releaseQueued(entry);
-      host.history().push(...correctionOf(board, msg), msg, { role: 'user', content: STEER_NOTE, _system: true });
+      host.history().push(...correctionOf(board, msg), msg);
+      if (owners.length > 0) host.history().push({ role: 'user', content: STEER_NOTE, _system: true });
       void leaveQueue(host, entry);
       const { busy, _finalizing, reqId } = panel;
       if (busy && reqId) {
@@ -82,6 +84,7 @@ export function createWaiting(ports: RunnerPorts, parts: Parts): Pick<Queue, 'st
         return;
       }
       discardEntry(host, entry, api);
+      tellHeld(host, parts);
       idleCard(msg);
       toast(DROPPED, NOTICE_MS);
     },

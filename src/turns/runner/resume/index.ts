@@ -32,7 +32,7 @@ function createAfterError(parts: Parts): Pick<Resume, 'resumableAfterError' | 'c
 
 export function createResume(ports: RunnerPorts, parts: Parts): Resume {
   return {
-    maybeResume: createRestart(ports, parts),
+    ...createRestart(ports, parts),
     ...createAfterError(parts),
     respuestaDeTarjetaEnChat: createCardReplies(ports.board),
   };

@@ -1,13 +1,14 @@
 // A chat that was at work when the application ended goes on as soon as it is open again.
 import { attempt } from '../../../base/answer.ts';
-import { MINUTE } from '../../../base/durations.ts';
+import { DAY, MINUTE } from '../../../base/durations.ts';
 import { APP_NAME } from '../../../base/product.ts';
 import type { ChatHost } from '../../../conversations/live/host.ts';
 import { esperaPropia, lastIsUnanswered } from '../../../conversations/unanswered.ts';
 import { MAX_REPAIR_ATTEMPTS } from '../../../outcome/repairs.ts';
+import { isVisible } from '../../../outcome/tasks/kinds.ts';
 import { PLAN_LARGO } from '../../../plans/index.ts';
 import { waits } from '../../waits.ts';
-import { isIdle } from '../chat-state.ts';
+import { hasWorkLeft, isIdle } from '../chat-state.ts';
 import type { Parts, Resume } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import { continuationRepairNote } from '../replies/repair-notes.ts';
@@ -24,8 +25,11 @@ const CUT_BY_RESTART =
   'result. CONTINUE the task now, exactly where it left off: check what was already completed and do NOT redo it; ' +
   'finish the remaining work.]';
 
-export function createRestart(ports: RunnerPorts, parts: Parts): Resume['maybeResume'] {
-  const { clock } = ports;
+/** The longest limit is a week's. A task that has waited for longer is one of the past. */
+const LIMIT_LASTS = 8 * DAY;
+
+export function createRestart(ports: RunnerPorts, parts: Parts): Pick<Resume, 'maybeResume' | 'resumeOpened'> {
+  const { board, clock } = ports;
   const kbReviveCardsOnResume = createCardRevival(ports, parts);
   const pageStartedAt = clock.now();
 
@@ -77,14 +81,20 @@ export function createRestart(ports: RunnerPorts, parts: Parts): Resume['maybeRe
     });
   }
 
-  return function maybeResume(host, isAtStart = clock.now() - pageStartedAt < START_LASTS) {
-    if (parts.newcomers.mustRest(host)) return;
+  /** True when nothing is left to ask: a turn of the chat is still there, or nothing may go on. */
+  function isSettled(host: ChatHost): boolean {
+    if (parts.newcomers.mustRest(host)) return true;
     attempt(() => parts.outcome.finishDelivery(host));
     // A turn whose agent still works, or has ended meanwhile, is not run again, also while it cannot be taken up.
-    if (parts.leftTurns.takeUp(host) || parts.leftTurns.isWaiting(host.keys().turn ?? '')) return;
-    if (parts.web.webExecutionBlocked() || parts.tasks.taskWaitOnly(host) || parts.stops.isUserStopped(host)) {
-      return;
-    }
+    if (parts.leftTurns.takeUp(host) || parts.leftTurns.isWaiting(host.keys().turn ?? '')) return true;
+    if (parts.web.webExecutionBlocked() || parts.tasks.taskWaitOnly(host)) return true;
+    if (!parts.stops.isUserStopped(host)) return false;
+    parts.stops.rest(host);
+    return true;
+  }
+
+  function maybeResume(host: ChatHost, isAtStart = clock.now() - pageStartedAt < START_LASTS): void {
+    if (isSettled(host)) return;
     const { panel } = host;
     const { turn: chat, repairs } = host.keys();
     if (panel._resumedConv !== chat) Object.assign(panel, { _resumed: false, _resumedFor: null, _resumedConv: chat });
@@ -101,5 +111,26 @@ export function createRestart(ports: RunnerPorts, parts: Parts): Resume['maybeRe
       panel._resumedFor = chat;
       parts.outcome.continuaTareaLarga(host, true);
     }
+  }
+
+  /** The chat was closed while its task waited for a limit to lift. */
+  function waitedForLimit(host: ChatHost): boolean {
+    const asked = host.history().findLast(isVisible)?.ts ?? 0;
+    return host.state() === 'waiting' && clock.now() - asked < LIMIT_LASTS;
+  }
+
+  /** A card that is at work has brought its task here: an earlier page came no further. */
+  function isOfCardAtWork(host: ChatHost): boolean {
+    const left = parts.tasks.tarjetasDeLoCortado(host.history());
+    return board.cards().some(({ id, runState }) => runState === 'running' && left.includes(id));
+  }
+
+  return {
+    maybeResume,
+    resumeOpened(host) {
+      if (isSettled(host) || host.panel.busy || !hasWorkLeft(host, parts)) return;
+      if (waitedForLimit(host) || isOfCardAtWork(host)) maybeResume(host, false);
+      else parts.stops.rest(host);
+    },
   };
 }

@@ -69,7 +69,7 @@ test('messages written in a row have a turn each, one after the other', async ()
   expect([asked.length, talk.panel.queue]).toEqual([3, []]);
 });
 
-test("what waits behind a task whose folder is gone goes on, in order, with the user's next message", async () => {
+test("what waits behind a task whose folder is gone goes on, in order, after the user's next message", async () => {
   const { chat, write, asked, chats, clock, runner } = openRunner();
   const talk = chat();
   chats.hasRunFolder = async () => false;
@@ -88,7 +88,7 @@ test("what waits behind a task whose folder is gone goes on, in order, with the 
     shown()
       .slice(2)
       .map(({ content }) => content),
-  ).toEqual(['dos', 'R1', 'tres', 'R2', 'cuatro', 'R3']);
+  ).toEqual(['cuatro', 'R1', 'dos', 'R2', 'tres', 'R3']);
 });
 
 test("only the user's own turn gives the focus back, also after one of the application without closing steps", async () => {

@@ -1,20 +1,23 @@
 // A turn runs once, from its start to its stored end, in whatever chat: one road for new turns and for those that an
 // earlier page left behind.
-import { attempt } from '../../../base/answer.ts';
+import { attempt, attemptAsync } from '../../../base/answer.ts';
 import { readStored } from '../../../base/storage.ts';
+import type { LiveChat } from '../../../conversations/live/chat.ts';
 import type { ChatHost } from '../../../conversations/live/host.ts';
 import { isAnswer } from '../../../conversations/message-kinds.ts';
 import { checkpointKey } from '../../../conversations/record/sent.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
+import { lastIsUnanswered } from '../../../conversations/unanswered.ts';
 import { isHeld, isVisible } from '../../../outcome/tasks/kinds.ts';
-import type { LeftTurn, TurnAnswer } from '../../records.ts';
+import type { LeftTurn, RanTurn, TurnAnswer } from '../../records.ts';
 import { noteDone } from '../failures/notes.ts';
 import type { Parts, Runs } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
+import { interruption } from '../replies/cut.ts';
 import { createCardRevival } from '../resume/revived-cards.ts';
 import { createBeginning } from './begin.ts';
 import { createFinalization } from './finalization.ts';
-import { brokenOff, createRequests } from './request.ts';
+import { brokenOff, createRequests, stoppedBefore } from './request.ts';
 import { hasPanel, isLatest, type Run, showIdle } from './run.ts';
 
 const NOT_BEGUN = '⚠ No se pudo empezar este turno. Reenvía o pulsa ▶ para intentarlo de nuevo.';
@@ -40,6 +43,8 @@ export function createRuns(ports: RunnerPorts, parts: Parts): Runs {
   const { send, receive } = createRequests(ports, parts);
   const { finalize, finalizing } = createFinalization(ports, parts);
   const reviveCards = createCardRevival(ports, parts);
+  /** The turn that each chat began last, up to its stored end. */
+  const carried = new WeakMap<LiveChat, Promise<void>>();
   let busyCount = 0;
 
   function countEnded(): void {
@@ -72,9 +77,13 @@ export function createRuns(ports: RunnerPorts, parts: Parts): Runs {
     if (isHere) parts.resume.maybeResume(host);
   }
 
+  function follow(run: Run, answerOf: Parameters<typeof carry>[1]): void {
+    carried.set(run.host.panel, carry(run, answerOf));
+  }
+
   function canBegin(host: ChatHost): boolean {
-    const { busy, _queueCommitting, _cargandoConv, _layoutConvId } = host.panel;
-    return host.isCurrent() && !busy && !_queueCommitting && !_cargandoConv && !_layoutConvId;
+    const { busy, _leaving, _queueCommitting, _cargandoConv, _layoutConvId } = host.panel;
+    return host.isCurrent() && !busy && !_leaving && !_queueCommitting && !_cargandoConv && !_layoutConvId;
   }
 
   /** Prepares a cut turn to run again: its agent goes on in its session, if that is still there. */
@@ -83,13 +92,22 @@ export function createRuns(ports: RunnerPorts, parts: Parts): Runs {
     noteDone(host.history(), left);
   }
 
+  /** Ends a turn in a chat that its user had stopped before the application ended. Else nobody would know what it did. */
+  function tellCut(host: ChatHost, { actions, reqId }: LeftTurn): void {
+    if (lastIsUnanswered(host.history())) {
+      const effects: RanTurn = { ...stoppedBefore(), actions, safeToReplay: false };
+      parts.failures.cierraTurnoConNota(host, effects, interruption(effects));
+    }
+    void attemptAsync(async () => (await host.saveProven({})) && parts.leftTurns.stored(reqId));
+  }
+
   /**
    * Whether all that is left waits on the user, after what he has just said. Few chats have such a task, and each
    * question about it reads a long one whole.
    */
   function waitsOnUser(host: ChatHost): boolean {
     if (!host.history().some(isHeld)) return false;
-    parts.tasks.resumeTaskWait(host.history());
+    parts.tasks.resumeTaskWait(host);
     return parts.tasks.taskWaitOnly(host);
   }
 
@@ -104,7 +122,7 @@ export function createRuns(ports: RunnerPorts, parts: Parts): Runs {
       }
       try {
         if (waitsOnUser(host) || (automatic && parts.stops.soloQuedanParadas(host))) return;
-        void carry(begin(host, automatic), send);
+        follow(begin(host, automatic), send);
       } catch (failure) {
         // Else the chat would only seem to rest. What waits behind the task would fail too, so the caller also stops.
         parts.failures.cierraTurnoConNota(host, {}, NOT_BEGUN);
@@ -121,6 +139,10 @@ export function createRuns(ports: RunnerPorts, parts: Parts): Runs {
         return false;
       }
       const isCut = left.state === 'cut';
+      if (isCut && parts.stops.isUserStopped(host)) {
+        tellCut(host, left);
+        return false;
+      }
       if (isCut && !parts.stops.autoTurnAllowed(host, { counts: false })) return false;
       if (isCut && parts.stops.soloQuedanParadas(host)) {
         parts.leftTurns.stored(left.reqId);
@@ -133,8 +155,15 @@ export function createRuns(ports: RunnerPorts, parts: Parts): Runs {
       // What the user has said since its request is asked after its reply, as a late steer is.
       const isNewer = left.askedAt && host.history().findLast(isVisible)?.ts !== left.askedAt;
       if (isNewer) host.panel._steerAfter = left.reqId;
-      void carry(run, isCut ? send : receive);
+      follow(run, isCut ? send : receive);
       return true;
+    },
+
+    async ended({ panel }) {
+      for (let turn = carried.get(panel); turn; turn = carried.get(panel)) {
+        await attemptAsync(() => turn);
+        if (carried.get(panel) === turn) return;
+      }
     },
 
     finalizing,

@@ -28,7 +28,7 @@ const OWNERS_PROMPT =
   'NOT apply here]';
 
 /** What a turn ends with that was stopped before it was sent. */
-const stoppedBefore = (abortReason = STOPPED_BY_USER): RanTurn => ({
+export const stoppedBefore = (abortReason = STOPPED_BY_USER): RanTurn => ({
   ok: true,
   aborted: true,
   abortReason,

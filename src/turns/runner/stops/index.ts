@@ -7,12 +7,15 @@ import { renew } from '../../../conversations/live/fresh.ts';
 import type { ChatHost } from '../../../conversations/live/host.ts';
 import { noRetries } from '../../../conversations/live/turn.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
+import { lastIsUnanswered } from '../../../conversations/unanswered.ts';
 import { AUTO_CHAIN_MAX } from '../../../outcome/ports.ts';
+import { esSoloSigue, isVisible } from '../../../outcome/tasks/kinds.ts';
 import { PLAN_LARGO } from '../../../plans/index.ts';
 import { hasOpenTask } from '../chat-state.ts';
 import type { Parts, Stops } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import { createRecovery } from './recovery.ts';
+import { createResting } from './resting.ts';
 
 const GROUP_LENGTH = 11;
 
@@ -27,6 +30,13 @@ export function stopTasks(history: readonly ChatMessage[]): void {
     if (message.role !== 'user' || !isOpen || message._taskStopped) continue;
     Object.assign(message, { _taskStopped: true, _taskStopGroup });
   }
+}
+
+/** Keeps the task that a stopped chat was left with from starting when ▶ on a card lifts the stop of its chat. */
+function stopWhatIsLeft(history: readonly ChatMessage[]): void {
+  const last = history.findLast(isVisible);
+  if (last && lastIsUnanswered(history) && !esSoloSigue(last) && !last._sinLanzar) last._taskPending ??= true;
+  stopTasks(history);
 }
 
 /** Closes a task whose cards were all stopped, deleted or given to others, where a turn would do it again. */
@@ -106,6 +116,7 @@ export function createStops(ports: RunnerPorts, parts: Parts): Stops {
     markUserStopped,
     recoverExecutionCheckpoint,
     soloQuedanParadas: createStoppedCards(ports, parts),
+    ...createResting(ports, parts),
 
     async markUserStoppedDurably(host) {
       markUserStopped(host);
@@ -125,6 +136,7 @@ export function createStops(ports: RunnerPorts, parts: Parts): Stops {
         return false;
       }
       if (!host.keys().turn) return false;
+      if (isUserStopped(host)) stopWhatIsLeft(host.history());
       lift(host);
       return host.panel._recoveredCheckpointId ? host.saveProven({}) : host.saveStopMark();
     },

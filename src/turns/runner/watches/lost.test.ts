@@ -89,7 +89,8 @@ test('the chat of a lost turn goes on with what the user does, and never with th
   await write(chat, 'Barre');
   await write(chat, 'Friega');
   await clock.advance(4 * MINUTE);
-  expect([asked.length, said(panel).slice(2)]).toEqual([3, ['Barre', LOST, 'Friega']]);
+  // "Friega" may count on what nobody knows to be done.
+  expect([asked.length, said(panel).slice(2), panel.queue.length]).toEqual([2, ['Barre', LOST], 1]);
 });
 
 test.each<[answer: string, live: Live]>([

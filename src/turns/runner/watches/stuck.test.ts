@@ -92,6 +92,25 @@ test('a turn that hangs runs again after two guesses, without a word, and at mos
   expect(judged.length).toBe(5);
 });
 
+test('a turn that hangs once it has acted goes on with a note of that, and its chat says who cut it', async () => {
+  const { clock, panel, asked, aborted } = await silent(() => 'STUCK');
+  await clock.advance(24 * MINUTE);
+  const acted = { aborted: true, actions: ['Editing a.ts'], safeToReplay: false as const };
+  await asked[0]?.answer('', { ...acted, abortReason: 'not known to this page' });
+  expect([aborted.length, asked.length, panel._nextTry?.reason]).toEqual([
+    1,
+    1,
+    expect.stringContaining('lo he cortado yo'),
+  ]);
+  await clock.advance(MINUTE);
+  expect(asked[1]?.request.messages?.at(-1)?.content).toContain('Editing a.ts');
+  // After the second cut nobody judges it any more.
+  await clock.advance(3 * HOUR);
+  await asked[1]?.answer('', acted);
+  await clock.advance(10 * HOUR);
+  expect([aborted.length, asked.length]).toEqual([2, 3]);
+});
+
 test('a turn that only takes long is asked about less and less', async () => {
   const { clock, judged, aborted, disk } = await silent(() => 'WORKING');
   await clock.advance(MINUTE * 16);

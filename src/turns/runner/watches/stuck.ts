@@ -1,6 +1,6 @@
-// Asks a cheap model about a turn that has shown nothing for long, and cuts one that hangs. Its runner then does the
-// same task again without a word, unless the turn may have acted. Silence alone never cuts a turn. As a model may only
-// guess about it, that takes two guesses in a row, with no sign of life between them.
+// Asks a cheap model about a turn that has shown nothing for long, and cuts one that hangs. Its runner then goes on with
+// the task. Silence alone never cuts a turn. As a model may only guess about it, that takes two guesses in a row, with no
+// sign of life between them.
 import { attemptAsync } from '../../../base/answer.ts';
 import { within } from '../../../base/clock.ts';
 import { HOUR, MINUTE } from '../../../base/durations.ts';
@@ -10,6 +10,9 @@ import type { ChatHost } from '../../../conversations/live/host.ts';
 import { isVisible } from '../../../outcome/tasks/kinds.ts';
 import { stuckLoad, stuckSave } from '../budget.ts';
 import type { RunnerPorts } from '../ports.ts';
+
+/** Why such a turn was cut. A page that has begun anew since knows by this alone that its task goes on. */
+export const HUNG = 'llevaba demasiado tiempo sin dar señales y lo he cortado yo';
 
 const STUCK_MS = 15 * MINUTE;
 const STUCK_RECARGA_MS = 2 * HOUR;
@@ -100,7 +103,7 @@ export function createStuckWatch({ api, chats, clock, models }: RunnerPorts) {
     const { panel } = host;
     panel._stuckRestarts = (panel._stuckRestarts ?? 0) + 1;
     stuckSave(host);
-    api.abort(panel.reqId ?? '');
+    api.abort(panel.reqId ?? '', HUNG);
     Object.assign(panel, { _silentRestart: true, _stuckPrimero: 0, _lastActivity: clock.now() });
   }
 

@@ -45,9 +45,7 @@ export function cacheCurrentWs(): void {
   workspaceState.wsCache.set(workspace.id, { panels, chats: panels.map(chatIdOf), ...structuredClone(gridState) });
 }
 
-export function cachedPanels(wsId: string): ChatPanel[] {
-  return workspaceState.wsCache.get(wsId)?.panels.filter(({ _disposed }) => !_disposed) ?? [];
-}
+export const cachedPanels = (wsId: string): ChatPanel[] => workspaceState.wsCache.get(wsId)?.panels ?? [];
 
 /** The places without the chats that another workspace has open: a chat has one panel, and stays there. */
 function withoutChatsOpenElsewhere(places: Places): Places {

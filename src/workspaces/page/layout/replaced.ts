@@ -1,4 +1,5 @@
 // Follows a list that the writer took from the disk, before anything else can save the panels in view.
+import { CLOSED_AGENT } from '../../../chat/endings.ts';
 import {
   buildHistory,
   type ChatPanel,
@@ -22,7 +23,7 @@ import { rememberUsersPlace, switchTo } from './open.ts';
  */
 export function endAgents(panels: ChatPanel[]): void {
   if (panels.some(({ queue }) => queue.length > 0)) savePanelQueues();
-  for (const panel of panels) retirePanel(panel, 'se cerró el agente');
+  for (const panel of panels) retirePanel(panel, CLOSED_AGENT, { keepsLimit: true });
 }
 
 function dropLostFromCache(): void {

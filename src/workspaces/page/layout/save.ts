@@ -39,9 +39,6 @@ function saveSizes(workspace: Workspace): void {
 
 function followPanelsInView(workspace: Workspace, allowBlank: boolean): void {
   const { panels } = chatState;
-  const entry = workspaceState.wsCache.get(workspace.id);
-  // The entry of its last visit would keep closed panels in memory.
-  if (entry) entry.panels = entry.panels.filter(({ _disposed }) => !_disposed);
   // Not built yet: that no panel is shown says nothing about its chats.
   if (panels.length === 0 && workspace._hydrated === undefined) return;
   workspace.panels = placesInView(workspace, panels.map(chatIdOf), mayExist, allowBlank);
@@ -55,8 +52,7 @@ function followPanelsInView(workspace: Workspace, allowBlank: boolean): void {
 function followPanelsOutOfView(workspace: Workspace): void {
   const entry = workspaceState.wsCache.get(workspace.id);
   if (!entry) return;
-  const held = entry.chats ?? entry.panels.filter(({ _disposed }) => _disposed).map(chatIdOf);
-  entry.panels = entry.panels.filter(({ _disposed }) => !_disposed);
+  const held = entry.chats ?? [];
   entry.chats = entry.panels.map(chatIdOf);
   if (JSON.stringify(entry.chats) === JSON.stringify(held)) return;
   workspace.panels = placesOutOfView(workspace, entry.chats, mayExist, held);

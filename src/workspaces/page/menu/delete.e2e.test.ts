@@ -76,9 +76,8 @@ test.each(['a', 'b'])(
     await ask('a');
     await page.click('#confirmYes');
     expect(await api.calls('abort')).toEqual([['r1', 'se cerró el agente']]);
-    expect(await api.calls('convUpsert')).toMatchObject([
-      [{ folder: '/data/a', messages: [{ content: 'Sin guardar' }] }],
-    ]);
+    const messages = [{ content: 'Sin guardar' }, { content: expect.stringContaining('se cerró el agente') }];
+    expect((await api.calls('convUpsertSync')).at(-1)?.[0]).toMatchObject({ folder: '/data/a', messages });
     const agents = await inside.evaluate(({ conversations: { allLivePanels, ownPanels } }) =>
       allLivePanels().flatMap((panel) => (ownPanels().includes(panel) ? [] : panel.convId)),
     );

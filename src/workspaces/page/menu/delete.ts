@@ -1,6 +1,7 @@
 import { writeStored } from '../../../base/storage.ts';
+import { CLOSED_AGENT } from '../../../chat/endings.ts';
 import { halfKeyOf } from '../../../conversations/grid/half.ts';
-import { buildHistory, chatState } from '../../../conversations/page/index.ts';
+import { buildHistory, type ChatPanel, chatState, convOf, dropPanel } from '../../../conversations/page/index.ts';
 import { defaultWorkspace, listed } from '../../list.ts';
 import { openWorkspace, persistWs } from '../layout/index.ts';
 import { cachedPanels } from '../layout/mount.ts';
@@ -12,10 +13,13 @@ import { deleteChatsOf, purgeFolder, sweepChatsOf } from './purge.ts';
 
 /**
  * Ends the workspace's agents while it is still listed: a chat that is saved now must get its folder, not that of the
- * next one.
+ * next one. Those of the folder that was `purged` are not saved any more.
  */
-function endPanelsOf(id: string): void {
-  endAgents(id === workspaceState.activeWsId ? [...chatState.panels] : cachedPanels(id));
+function endPanelsOf(id: string, purged: string | undefined): void {
+  const panels = id === workspaceState.activeWsId ? [...chatState.panels] : cachedPanels(id);
+  const isPurged = ({ convId }: ChatPanel) => purged !== undefined && (convOf(convId)?.folder ?? purged) === purged;
+  for (const panel of panels.filter(isPurged)) dropPanel(panel, CLOSED_AGENT);
+  endAgents(panels.filter((panel) => !isPurged(panel)));
   workspaceState.wsCache.delete(id);
 }
 
@@ -54,8 +58,7 @@ export async function deleteWorkspace(id: string, purge: boolean): Promise<false
   const folder = purge ? workspace.folder : undefined;
   if (folder && !(await purgeFolder(workspace, folder))) return false;
 
-  // Before the chats go, for a panel saves what it still holds.
-  endPanelsOf(id);
+  endPanelsOf(id, folder);
   if (folder) deleteChatsOf(folder);
   const isListed = listed(workspaceState.WORKSPACES, id) !== undefined;
   if (isListed) unlist(id);

@@ -19,7 +19,6 @@ const MAC_PARA_DUENO: ReadonlySet<string | null> = new Set([
   'you stopped it',
   'you stopped the Kanban card',
   'you moved the card out of «In progress»',
-  'se cerró el agente',
   'the agent was closed',
   'se eliminó el chat',
   'the chat was deleted',
