@@ -73,6 +73,8 @@ export interface QueuedMessage extends ChatMessage {
   _qid?: string;
   /** Written after a stop, while the stopped turn was still ending: it goes ahead of what had waited before. */
   _afterStop?: boolean;
+  /** It waited in a chat at rest when ▶ on a card lifted that. It goes on with the user's next word. */
+  _atRest?: boolean;
 }
 
 /** How a chat's last turn ended. "stopped": cut. "waiting": held by a token limit or a lost connection. */

@@ -60,7 +60,7 @@ export interface ReplyFields {
   aborted?: boolean;
   /** The turn may have acted, so nothing runs it again by itself. */
   _unsafe?: boolean;
-  /** No restart tries its task again: the provider would refuse it once more, or the chat is a copy. */
+  /** No restart tries its task again: the provider would refuse it once more, or the chat is a copy or an old one. */
   _lasting?: boolean;
   safeToReplay?: boolean;
   /** The last thing that the turn tried was refused to it, so its task may not be done. */

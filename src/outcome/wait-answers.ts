@@ -31,17 +31,28 @@ const CHECK = phrase(
     .join('|'),
 );
 
+/** Finds a question about such a check, such as by which service it is to be made. */
+const ABOUT_CHECK = phrase(
+  `¿(?:con |por |en )?(?:qu[eé]|cu[aá]l|c[oó]mo|d[oó]nde|uso|pongo)${WORD_END}|(?:which|what|how|should I)${WORD_END}`,
+);
+
 const STATEMENT = '^(?:the answer is|here is|aqu[ií] est[aá]|aqu[ií] tienes|la respuesta es)';
 const ANNOUNCES = phrase(`${STATEMENT}${WORD_END}`);
 const ANNOUNCES_NOTHING = phrase(`${STATEMENT}${WORD_END}[\\s\\p{P}]*?(?:[.!?;]\\s|\\n|$)`);
 const ANNOUNCES_SOMETHING = phrase(`${STATEMENT}\\s+\\S`);
 const SIGNED_IN = /^(?:I (?:have )?signed in|(?:ya )?(?:he iniciado|inici[eé]) sesi[oó]n)[.!]?$/i;
 /** Any of these says that the user has done what only he could do. */
-const DONE = '(?:(?:done|ready|ok|hech[oa]|list[oa]|ya est[aá])[,.!: ]+)*';
+const DONE = '(?:(?:done|ready|yes|ok|s[ií]|vale|hech[oa]|list[oa]|ya est[aá])[,.!: ]+)*';
 const VERIFIED = phrase(
-  `^${DONE}(?:(?:I (?:have )?|I['’]ve )?verified(?: it)?|(?:ya )?(?:(?:me |l[oa] )?he |est[aá] )?verificad[oa])[.!]?$`,
+  `^${DONE}(?:${[
+    "(?:I (?:have )?|I['’]ve |I['’]m )?verified(?: it)?",
+    '(?:ya )?(?:(?:me |l[oa] )?he |est[aá] |estoy )?verificad[oa]',
+    '(?:ya )?(?:me |l[oa] )?verifiqu[eé]',
+  ].join('|')})[.!]?$`,
 );
-const SAYS_DONE = phrase(`^(?:done|ready|hech[oa]|list[oa]|ya est[aá]|ya l[oa] he hecho)${WORD_END}`);
+const SAYS_DONE = phrase(
+  `^${DONE}(?:(?:all )?done|ready|finished|I did(?: it)?|hech[oa]|list[oa]|ya est[aá]|ya l[oa] (?:he hecho|hice))${WORD_END}`,
+);
 const VERIFIED_MINE = phrase(
   '^(?:done[,! ]+)?(?:I (?:have )?verified my (?:age|identity)' +
     `|ya (?:he verificado|verifiqu[eé]) mi (?:edad|identidad))${WORD_END}`,
@@ -56,8 +67,9 @@ const PROJECT = /^(?:project|proyecto)\s+[a-z0-9][\w\s.-]{0,79}[.!]?$/i;
 export function resume(text: MaybeText, reason: MaybeText = '', bound = false): boolean {
   const answer = (text ?? '').trim();
   const asked = reason ?? '';
-  if (answer === '' || ANNOUNCES_NOTHING.test(answer)) return false;
-  if (CHECK.test(asked))
+  // What an announcement brings may be a file, or stand on the next line.
+  if (answer === '' || (!bound && ANNOUNCES_NOTHING.test(answer))) return false;
+  if (CHECK.test(asked) && !ABOUT_CHECK.test(asked))
     return VERIFIED_MINE.test(answer) || VERIFIED.test(answer) || (bound && SAYS_DONE.test(answer));
   if (bound) return true;
   if (UNTIL_SIGN_IN.test(asked)) return SIGNED_IN.test(answer);
@@ -71,6 +83,7 @@ export function resume(text: MaybeText, reason: MaybeText = '', bound = false): 
 /** What follows the shortest run of sentences that answers the wait; null when none does. */
 export function resumeParts(text: MaybeText, reason: MaybeText = '', bound = false): { task: string } | null {
   const message = (text ?? '').trim();
+  if (bound && ANNOUNCES_NOTHING.test(message)) return resume(message, reason, bound) ? { task: '' } : null;
   let tries = 0;
   for (const { 0: boundary, index } of message.matchAll(/(?:[.!?;]\s|\n)\s*/g)) {
     if (++tries > ANSWER_SENTENCES_MAX) break;

@@ -18,7 +18,7 @@ export interface CardView {
   readonly isAsking: boolean;
   /** Its agent left it unfinished more than once. The page ended before the board had that. */
   readonly isStalled: boolean;
-  /** The user has stopped its agent, whose panel is there. */
+  /** The user has stopped its agent, or closed its chat at work. */
   readonly isStopped: boolean;
   /** A turn works on it, or its agent is about to go on with it. */
   readonly isAtWork: boolean;

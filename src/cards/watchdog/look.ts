@@ -50,7 +50,7 @@ export function createLook({ board, chats, clock, runner, spaces }: CardPorts, p
     const hosts = chats.all();
     const manager = chats.manager();
     const index = chats.index();
-    const known = new Set(index?.map(({ id }) => id));
+    const known = new Map(index?.map((chat) => [chat.id, chat]));
     const { inOnePass, kbIsZuvRouted } = parts.owners;
     const managers = inOnePass(() => new Set([...running.values()].filter(kbIsZuvRouted)));
     const byChat = new Map<string, ChatHost>();
@@ -101,7 +101,7 @@ export function createLook({ board, chats, clock, runner, spaces }: CardPorts, p
         return stalled.has(card.id);
       },
       get isStopped() {
-        return !isManagers && ofChat(isStopped, false);
+        return !isManagers && ofChat(isStopped, Boolean(known.get(card.agentConvId ?? '')?.userStopped));
       },
       get isAtWork() {
         return parts.owners.kbCardWorking(card) || kbSuAgenteSigue(hosts, card);

@@ -16,7 +16,7 @@ import type { AgentWorld } from './world.ts';
 const PATIENCE = MINUTE;
 
 const REFUSALS: Record<string, string> = {
-  user_stopped: 'the user has stopped that chat',
+  user_stopped: 'that chat rests until its user writes there',
   folder_blocked: 'the folder of its workspace is not there',
   delivery_claim_lost: 'that chat was closed meanwhile',
   not_stored: 'it could not be stored',

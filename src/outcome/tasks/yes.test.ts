@@ -47,6 +47,25 @@ test.each<[what: string, since: ChatMessage[], tasks: string[], chained?: string
     ['Adelante'],
   ],
   [
+    'the failure of a task that an earlier yes had go on',
+    [
+      ...[task('Revisa 300 fichas'), said('Van 100. ¿Sigo?')],
+      done('Sí, adelante'),
+      ...[said('⚠ Sin tokens', { _unsafe: true }), user('continúa')],
+    ].map((message) =>
+      message.content === 'Sí, adelante'
+        ? { ...message, _respondeA: ['Revisa 300 fichas'], _worksOn: ['Revisa 300 fichas'], _waitReplyOnly: true }
+        : message,
+    ),
+    ['Revisa 300 fichas'],
+  ],
+  ['a courtesy', [done('Web'), said('Hecho. ¿Algo más?'), user('continúa')], ['Borra las copias']],
+  [
+    'another one',
+    [done('Web'), said('Done. Let me know if you need anything else!'), user('go on')],
+    ['Borra las copias'],
+  ],
+  [
     'a reply that asks nothing',
     [done('Web'), said('Hecho: https://a.es/?b=1'), user('Adelante')],
     ['Borra las copias'],

@@ -28,6 +28,17 @@ const OFFER = wholeWords(
   ].join('|'),
 );
 
+/** Ends a reply politely, and asks nothing that a yes could answer. */
+const COURTESY = phrase(
+  [
+    '(?:¿(?:necesitas |quieres |deseas |hay )?)?algo m[aá]s\\?',
+    '(?:d[ií]me|av[ií]same|cu[eé]ntame) si (?:necesitas|tienes|hay|algo)[^.!?\\n]*',
+    'anything else[^.!?\\n]*\\?',
+    'let me know if (?:you need|you have|there|anything|something)[^.!?\\n]*',
+  ].join('|'),
+  'g',
+);
+
 /** Whether the user has read the message as an answer of this chat's agent. */
 export const isReply = (message: ChatMessage) => isAnswer(message) && hasBubble(message);
 
@@ -35,7 +46,7 @@ export const isReply = (message: ChatMessage) => isAnswer(message) && hasBubble(
 function asks({ content, waitingForUser, _unsafe }: ChatMessage): boolean {
   if (waitingForUser) return true;
   if (_unsafe || errorIn(textOf(content))) return false;
-  const end = ownWords(content).trimEnd().slice(-END);
+  const end = ownWords(content).trimEnd().slice(-END).replace(COURTESY, '');
   return QUESTION.test(end) || OFFER.test(end);
 }
 
@@ -66,8 +77,10 @@ export function tieYes(history: History): void {
   const reply = history[replyAt];
   if (!reply) return;
   const worked = tasksOfTurn(history, replyAt);
-  // A yes that failed is said again.
-  if (!asks(reply) && !worked.some((task) => isYes(task) && task._taskPending)) return;
+  // A yes that failed is said again, be it a task itself or the word that had one go on.
+  const word = history.findLast((message, place) => place < replyAt && isVisible(message));
+  const wasYes = [...worked, ...(word ? [word] : [])].some(isYes);
+  if (!asks(reply) && !(wasYes && worked.some(({ _taskPending }) => _taskPending))) return;
   const since = history.slice(replyAt + 1, at).filter(isVisible);
   said._respondeA = [...worked, ...since].flatMap((task) => taskKey(task) ?? []);
 }

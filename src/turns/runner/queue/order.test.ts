@@ -60,7 +60,7 @@ test.each(ENDINGS)(
     await asked.at(-1)?.answer('La copia quedó a medias.\n@@ZUV:summary:Explicado@@');
     await clock.advance(HOUR);
     expect(orders(opened)).toEqual([FIRST, '¿Qué ha pasado?']);
-    expect(chat.panel._nextTry?.reason).toMatch(/^En espera: .*a medias/);
+    expect(chat.panel._nextTry?.reason).toMatch(/^En espera/);
     expect(chat.panel._nextTry?.reason.includes('«continúa»')).toBe(goesOn);
     if (!goesOn) return;
 
@@ -74,14 +74,17 @@ test.each(ENDINGS)(
 
 test('what stands behind a task whose last step was refused waits for a word of the user', async () => {
   const opened = await twoSteps();
-  const { asked, chat, write, clock } = opened;
+  const { asked, chat, write, clock, runner } = opened;
   await asked[0]?.answer('No tengo permiso para copiarla.', { ...ACTED, refusedLast: true });
+  await runner.queue.sendInjectedMessage(chat.host, '¿Cómo vas?');
+  await clock.advance(0);
+  await asked[1]?.answer('Mal.');
   await clock.advance(HOUR);
-  expect([orders(opened), chat.panel._nextTry?.awaitsUser]).toEqual([[FIRST], true]);
+  expect([orders(opened), chat.panel._nextTry?.awaitsUser]).toEqual([[FIRST, '¿Cómo vas?'], true]);
   await write(chat, 'Ya la he copiado yo');
   await asked.at(-1)?.answer('De acuerdo.');
   await clock.advance(HOUR);
-  expect(orders(opened).slice(1)).toEqual(['Ya la he copiado yo', SECOND]);
+  expect(orders(opened).slice(2)).toEqual(['Ya la he copiado yo', SECOND]);
 });
 
 test('a restart finds what waits so, and says why', async () => {
@@ -129,7 +132,11 @@ test('what the user writes while a stopped turn is still ending goes first', asy
   const { runner, chat, asked, clock, write } = opened;
   runner.stops.markUserStopped(chat.host);
   await write(chat, 'No, mejor mueve la carpeta');
+  await write(chat, 'Y avisa a Ana');
   await asked[0]?.answer('', { aborted: true, abortReason: 'lo detuviste tú', ...ACTED });
   await clock.advance(HOUR);
-  expect(orders(opened)).toEqual([FIRST, 'No, mejor mueve la carpeta']);
+  await asked[1]?.answer('Movida', ACTED);
+  await asked[2]?.answer('Avisada', ACTED);
+  await clock.advance(HOUR);
+  expect(orders(opened)).toEqual([FIRST, 'No, mejor mueve la carpeta', 'Y avisa a Ana']);
 });

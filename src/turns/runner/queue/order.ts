@@ -4,11 +4,11 @@ import { textOf } from '../../../base/json.ts';
 import type { ChatHost } from '../../../conversations/live/host.ts';
 import type { QueueEntry } from '../../../conversations/live/turn.ts';
 import { isAnswer } from '../../../conversations/message-kinds.ts';
-import type { ChatMessage } from '../../../conversations/records.ts';
-import { startOfTurn, tasksOfTurn } from '../../../outcome/tasks/kinds.ts';
+import type { ChatMessage, QueuedMessage } from '../../../conversations/records.ts';
+import { isVisible, startOfTurn, tasksOfTurn } from '../../../outcome/tasks/kinds.ts';
 import type { Parts } from '../parts.ts';
 
-const HELD = 'En espera: lo que escribiste después cuenta con la tarea anterior, que quedó a medias.';
+const HELD = 'En espera: lo que escribiste después cuenta con la tarea anterior, que no consta como terminada.';
 const GO_ON = 'Escribe «continúa» para terminarla, o pulsa «↑ dirigir ahora» en lo que deba empezar ya.';
 const PICK = 'Pulsa «↑ dirigir ahora» en lo que deba empezar.';
 
@@ -34,11 +34,11 @@ function isHalfDone(history: History, at: number): boolean {
 
 /** The time of the last failure that holds back what was written before it; 0 without one since `oldest`. */
 function holdsUntil(history: History, oldest: number): number {
-  const lastSaid = history.findLast(isSaid);
+  const lastWord = history.findLastIndex((message) => isVisible(message) && !message._automatic);
   const failures = history.filter((message, at) => {
     if (!isSaid(message) || (message.ts ?? 0) < oldest) return false;
-    if (message._refusedLast) return message === lastSaid;
-    return isHalfDone(history, at);
+    // What was refused may have left its task undone, and nothing tells. The user does, by his next word.
+    return message._refusedLast ? at > lastWord : isHalfDone(history, at);
   });
   return Math.max(0, ...failures.map(({ ts = 0 }) => ts));
 }
@@ -56,7 +56,8 @@ export function sortWaiting(
   if (owed.length === 0) return { next: [], held: [] };
   const until = holdsUntil(history, Math.min(...owed.map(({ msg }) => msg.ts ?? 0)));
   // Cards and agents bring tasks of their own.
-  const isHeld = ({ msg }: QueueEntry) => !msg._automatic && !msg._afterStop && (msg.ts ?? 0) <= until && until > 0;
+  const isBehind = ({ _afterStop, ts = 0 }: QueuedMessage) => !_afterStop && ts <= until && until > 0;
+  const isHeld = ({ msg }: QueueEntry) => !msg._automatic && Boolean(msg._atRest || isBehind(msg));
   const free = owed.filter((entry) => !isHeld(entry));
   const isFirst = ({ msg }: QueueEntry) => Boolean(msg._afterStop);
   return {
@@ -66,19 +67,24 @@ export function sortWaiting(
 }
 
 /**
+ * Whether the user's "continúa" takes up something unfinished now. It passes over what he had stopped before he went on
+ * to something else.
+ */
+export function canContinue(host: ChatHost, { tasks }: Pick<Parts, 'tasks'>): boolean {
+  const resumed = tasks.taskUsersForTurn([...host.history(), { role: 'user', content: 'continúa' }]);
+  return resumed.some(({ _taskPending }) => _taskPending);
+}
+
+/**
  * Has the chat say why nothing starts, when all that waits counts on a task that stands half done. Takes that back once
  * it is so no more.
  */
-export function tellHeld(host: ChatHost, { tasks }: Pick<Parts, 'tasks'>): boolean {
+export function tellHeld(host: ChatHost, parts: Pick<Parts, 'tasks'>): boolean {
   const { panel } = host;
-  const history = host.history();
-  const { next, held } = sortWaiting(panel.queue, history);
+  const { next, held } = sortWaiting(panel.queue, host.history());
   const isHeld = next.length === 0 && held.length > 0;
   if (isHeld) {
-    // One that was stopped before the user went on to something else is not taken up by that word.
-    const resumed = tasks.taskUsersForTurn([...history, { role: 'user', content: 'continúa' }]);
-    const way = resumed.some(({ _taskPending }) => _taskPending) ? GO_ON : PICK;
-    panel._nextTry = { reason: `${HELD} ${way}`, awaitsUser: true };
+    panel._nextTry = { reason: `${HELD} ${canContinue(host, parts) ? GO_ON : PICK}`, awaitsUser: true };
   } else if (panel._nextTry?.reason.startsWith(HELD)) panel._nextTry = null;
   host.showRest();
   return isHeld;

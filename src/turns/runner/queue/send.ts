@@ -193,6 +193,7 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
     }
     if (!isUsers && wasStopped) return { sent: false, reason: 'user_stopped' };
     if (isUsers) {
+      for (const { msg } of host.panel.queue) delete msg._atRest;
       stuckReset(host);
       parts.stops.clearUserStopped(host);
     }
@@ -202,7 +203,8 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
     if (needsUser) makePlace(host);
     else if (isIdle(host)) renewBudget(host);
     const isQueued = needsUser || waitsInQueue(host, message, wasStopped);
-    if (isQueued && isUsers && wasStopped) message._afterStop = true;
+    const followsStop = wasStopped || host.panel.queue.some(({ msg }) => msg._afterStop);
+    if (isQueued && isUsers && followsStop) message._afterStop = true;
     if (!(isQueued ? leaveInQueue(host, message) : enter(host, entry))) {
       if (!delivery) toast(NOT_STORED, NOTICE_MS);
       // What the user would have it do instead has not reached it.

@@ -4,7 +4,7 @@ import type { ChatMessage, QueuedMessage } from '../../../conversations/records.
 import type { TaskKey } from '../../../conversations/task-fields.ts';
 import { letGoOn } from '../../../outcome/relays.ts';
 import { taskKey } from '../../../outcome/tasks/kinds.ts';
-import { isCut } from '../chat-state.ts';
+import { hasWorkLeft, isCut } from '../chat-state.ts';
 import type { Parts, Queue } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import { newQueueId } from './commit.ts';
@@ -85,6 +85,10 @@ export function createWaiting(ports: RunnerPorts, parts: Parts): Pick<Queue, 'st
       }
       discardEntry(host, entry, api);
       tellHeld(host, parts);
+      if (host.panel._nextTry?.awaitsUser && !hasWorkLeft(host, parts)) {
+        host.panel._nextTry = null;
+        host.showRest();
+      }
       idleCard(msg);
       toast(DROPPED, NOTICE_MS);
     },

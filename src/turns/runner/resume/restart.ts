@@ -128,7 +128,14 @@ export function createRestart(ports: RunnerPorts, parts: Parts): Pick<Resume, 'm
   return {
     maybeResume,
     resumeOpened(host) {
-      if (isSettled(host) || host.panel.busy || !hasWorkLeft(host, parts)) return;
+      if (isSettled(host) || host.panel.busy) return;
+      // The next start finds this chat among the open ones, and would take its old failure for one that it has cut.
+      const error = host.history()[restartErrorAt(host.history())];
+      if (error) {
+        error._lasting = true;
+        void host.save();
+      }
+      if (!hasWorkLeft(host, parts)) return;
       if (waitedForLimit(host) || isOfCardAtWork(host)) maybeResume(host, false);
       else parts.stops.rest(host);
     },

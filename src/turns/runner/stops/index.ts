@@ -32,8 +32,11 @@ export function stopTasks(history: readonly ChatMessage[]): void {
   }
 }
 
-/** Keeps the task that a stopped chat was left with from starting when ▶ on a card lifts the stop of its chat. */
-function stopWhatIsLeft(history: readonly ChatMessage[]): void {
+/** Keeps what a stopped chat was left with from starting when ▶ on a card lifts the stop of its chat. */
+function stopWhatIsLeft(host: ChatHost): void {
+  const history = host.history();
+  for (const { msg } of host.panel.queue) if (!msg._automatic) msg._atRest = true;
+  host.saveQueue();
   const last = history.findLast(isVisible);
   if (last && lastIsUnanswered(history) && !esSoloSigue(last) && !last._sinLanzar) last._taskPending ??= true;
   stopTasks(history);
@@ -136,7 +139,7 @@ export function createStops(ports: RunnerPorts, parts: Parts): Stops {
         return false;
       }
       if (!host.keys().turn) return false;
-      if (isUserStopped(host)) stopWhatIsLeft(host.history());
+      if (isUserStopped(host)) stopWhatIsLeft(host);
       lift(host);
       return host.panel._recoveredCheckpointId ? host.saveProven({}) : host.saveStopMark();
     },

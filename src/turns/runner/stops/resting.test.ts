@@ -4,7 +4,7 @@ import { memoryBoard, openRunner, openStored } from '../../../../test/runner.ts'
 import { card } from '../../../../test/tasks.ts';
 import { DAY, HOUR, MINUTE } from '../../../base/durations.ts';
 import { CLOSED_CHAT } from '../../../chat/endings.ts';
-import type { ConversationState } from '../../../conversations/records.ts';
+import type { ChatMessage, ConversationState } from '../../../conversations/records.ts';
 import type { RunnerPorts } from '../ports.ts';
 
 const LIMIT = "You've hit your token limit — resets in 5 min";
@@ -123,13 +123,16 @@ test('a reply that is being applied when its panel goes is kept whole, and nothi
 
 const OLD = { role: 'user', content: 'Borra los informes viejos de esta carpeta', ts: 1 } as const;
 
-test.each<[string, object]>([
+const CUT = { role: 'assistant', content: '⚠ Claude exited 1', ts: 2 } as const;
+
+test.each<[string, object, ...ChatMessage[]]>([
   ['as an earlier version left it', {}],
   ['that never got its turn', { _taskPending: true, _sinLanzar: true }],
-])('an old task rests in a chat that is opened, %s, whatever comes there', async (_name, fields) => {
+  ['with the failure that ended it', {}, CUT],
+])('an old task rests in a chat that is opened, %s, whatever comes there', async (_name, fields, ...since) => {
   const board = memoryBoard([card('k', { agentConvId: 'old' })]);
   const { chat, write, reopen, runner, asked, clock } = openChats({ board });
-  const stored = chat([{ ...OLD, ...fields }], 'old');
+  const stored = chat([{ ...OLD, ...fields }, ...structuredClone(since)], 'old');
   await stored.host.save();
   const next = await reopen(stored);
   await clock.advance(HOUR);
@@ -148,6 +151,23 @@ test.each<[string, object]>([
   await asked.at(-1)?.answer('Pintado.\n@@ZUV:kanban_done:[k]@@\n@@ZUV:summary:Pintado@@');
   await write(later, '¿Qué hay aquí?');
   expect(later.panel._turnTaskUsers?.map(({ content }) => content)).toEqual(['¿Qué hay aquí?']);
+});
+
+test('▶ on a card starts nothing that its user had left in the queue of a chat at rest', async () => {
+  const { chat, write, close, reopen, runner, asked, clock } = openChats({
+    board: memoryBoard([card('k', { agentConvId: 'c1' })]),
+  });
+  const first = chat();
+  await write(first, 'Copia la carpeta');
+  await write(first, 'Borra la carpeta');
+  await close(first);
+  const next = await reopen(first);
+  await runner.stops.clearUserStoppedDurably(next.host);
+  await runner.queue.sendInjectedMessage(next.host, 'Pinta', { kbCard: 'k' });
+  await clock.advance(0);
+  await asked.at(-1)?.answer('Pintado.\n@@ZUV:kanban_done:[k]@@\n@@ZUV:summary:Pintado@@', ACTED);
+  await clock.advance(HOUR);
+  expect([asked.length, next.panel.queue.length]).toEqual([2, 1]);
 });
 
 test('what a turn had done is told also when the application ended before its panel was through', async () => {

@@ -8,14 +8,20 @@ import { waits } from '../../waits.ts';
 import { hasWorkLeft } from '../chat-state.ts';
 import type { Parts, Stops } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
+import { canContinue } from '../queue/order.ts';
 
-const AT_REST = 'En pausa: aquí quedó trabajo a medias. Escribe «continúa» para seguir.';
+const LEFT_OPEN = 'En pausa: aquí quedó trabajo a medias. Escribe «continúa» para seguir.';
+const LEFT_WAITING =
+  'En pausa: tus mensajes siguen en cola. Continúan cuando escribas algo, o pulsa «↑ dirigir ahora» en uno.';
 const NOTICE_MS = 6000;
 
 export function createResting({ api, clock, toast }: RunnerPorts, parts: Parts): Pick<Stops, 'rest' | 'leave'> {
   function rest(host: ChatHost): void {
     const { panel } = host;
-    if (hasWorkLeft(host, parts)) panel._nextTry = { reason: AT_REST, awaitsUser: true };
+    if (hasWorkLeft(host, parts)) {
+      const isOpen = lastIsUnanswered(host.history()) || canContinue(host, parts);
+      panel._nextTry = { reason: isOpen ? LEFT_OPEN : LEFT_WAITING, awaitsUser: true };
+    }
     host.showRest();
     if (host.hasStopMark()) return;
     panel._userStopped = 1;
@@ -35,7 +41,10 @@ export function createResting({ api, clock, toast }: RunnerPorts, parts: Parts):
       api.abort(panel.reqId, reason);
       void parts.stops.markUserStoppedDurably(host).then((isSaved) => isSaved || toast(STOP_NOT_SAVED, NOTICE_MS));
     }
-    await within(clock, waits.lastWords, parts.runs.ended(host), undefined);
+    const ended = parts.runs.ended(host);
+    await within(clock, waits.lastWords, ended, undefined);
+    // Its effects come to an end by themselves, and one that is cut off may be done or not.
+    if (panel._finalizing) await ended;
   }
 
   return {
