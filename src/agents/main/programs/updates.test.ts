@@ -292,6 +292,8 @@ test('an update that a crash cut short counts as failed, and a CLI that it broke
   await cut;
   await own.nextNpm();
   expect(await other).toMatchObject({ ok: false, error: 'código 28' });
+  // An application that has ended puts no old copy back.
+  script(own.programs.codex, 'exit 1');
 
   await next.upkeep.autoUpdateCodex();
   expect(own.npmRuns()).toEqual(['codex@latest', 'claude-code@latest', 'codex@latest']);

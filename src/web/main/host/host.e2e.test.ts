@@ -180,7 +180,7 @@ test('a full disk is told in words, asks for one review at most, and lets the us
 
   writeFileSync(full, '');
   await composer(page).pressSequentially('tres');
-  await expect.poll(notice).toContain('no puede escribir en su disco');
+  await expect.poll(notice).toMatch(/libera espacio/i);
   const store = "try { localStorage.setItem('a', 'b') } catch (failure) { failure.name }";
   const refusal = () => web.server.main(({ context }, script) => context.mainWin()?.evaluate(script), store);
   expect([await refusal(), await tools.isVisible()]).toEqual(['QuotaExceededError', false]);
