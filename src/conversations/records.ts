@@ -73,7 +73,10 @@ export interface QueuedMessage extends ChatMessage {
   _qid?: string;
   /** Written after a stop, while the stopped turn was still ending: it goes ahead of what had waited before. */
   _afterStop?: boolean;
-  /** It waited in a chat at rest when ▶ on a card lifted that. It goes on with the user's next word. */
+  /**
+   * It waited in a chat at rest when ▶ on a card lifted that, or behind a failure that only the user can mend. It goes on
+   * with his next word.
+   */
   _atRest?: boolean;
 }
 

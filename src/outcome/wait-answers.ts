@@ -31,10 +31,19 @@ const CHECK = phrase(
     .join('|'),
 );
 
-/** Finds a question about such a check, such as by which service it is to be made. */
+/** Finds a sentence that wants to be told something about such a check, such as by which service it is to be made. */
 const ABOUT_CHECK = phrase(
-  `¿(?:con |por |en )?(?:qu[eé]|cu[aá]l|c[oó]mo|d[oó]nde|uso|pongo)${WORD_END}|(?:which|what|how|should I)${WORD_END}`,
+  [
+    '^(?:which|what|how|should I|choose|elige)',
+    '^(?:tell me|dime)(?! (?:when|once|cu[aá]ndo))',
+    'until you (?:answer|provide|choose)|hasta que (?:respondas|proporciones|elijas)',
+  ]
+    .map((words) => `(?:${words})${WORD_END}`)
+    .concat('\\?$')
+    .join('|'),
 );
+/** Finds a question that only asks politely for the check itself. */
+const ASKS_KINDLY = phrase(`(?:can|could|would|will) you (?:please )?verify|(?:puedes|podr[ií]as) verificar`);
 
 const STATEMENT = '^(?:the answer is|here is|aqu[ií] est[aá]|aqu[ií] tienes|la respuesta es)';
 const ANNOUNCES = phrase(`${STATEMENT}${WORD_END}`);
@@ -45,20 +54,29 @@ const SIGNED_IN = /^(?:I (?:have )?signed in|(?:ya )?(?:he iniciado|inici[eé]) 
 const DONE = '(?:(?:done|ready|yes|ok|s[ií]|vale|hech[oa]|list[oa]|ya est[aá])[,.!: ]+)*';
 const VERIFIED = phrase(
   `^${DONE}(?:${[
-    "(?:I (?:have )?|I['’]ve |I['’]m )?verified(?: it)?",
-    '(?:ya )?(?:(?:me |l[oa] )?he |est[aá] |estoy )?verificad[oa]',
+    "(?:(?:I|it|(?:my )?(?:age|identity))(?: have| is|['’](?:ve|m|s))? )?verified(?: it)?",
+    '(?:ya )?(?:(?:me |l[oa] )?he |l[oa] tengo |est[aá] |estoy |(?:mi )?(?:edad|identidad) )?verificad[oa]',
     '(?:ya )?(?:me |l[oa] )?verifiqu[eé]',
   ].join('|')})[.!]?$`,
 );
 const SAYS_DONE = phrase(
-  `^${DONE}(?:(?:all )?done|ready|finished|I did(?: it)?|hech[oa]|list[oa]|ya est[aá]|ya l[oa] (?:he hecho|hice))${WORD_END}`,
+  `^${DONE}(?:${[
+    "(?:(?:it|I|all)(?: is| have|['’](?:s|ve|m))? )?(?:done|ready|finished|completed)(?: it)?|I (?:just )?did(?: it)?",
+    '(?:he )?terminado|hech[oa]|list[oa]|ya est[aá]|ya l[oa] (?:he hecho|hice)|ya(?=[.!]?$)',
+  ].join('|')})\\s*(?:[.,;:!]|$)`,
 );
 const VERIFIED_MINE = phrase(
-  '^(?:done[,! ]+)?(?:I (?:have )?verified my (?:age|identity)' +
-    `|ya (?:he verificado|verifiqu[eé]) mi (?:edad|identidad))${WORD_END}`,
+  `^${DONE}(?:(?:I (?:have )?|I['’]ve )?verified (?:my|the) (?:age|identity)` +
+    `|(?:ya )?(?:he verificado|verifiqu[eé]) (?:mi|la) (?:edad|identidad))${WORD_END}`,
 );
 const EMAIL = /^[^\s@]+@(?=[^\s@]+$).+\../;
 const PROJECT = /^(?:project|proyecto)\s+[a-z0-9][\w\s.-]{0,79}[.!]?$/i;
+
+/** Whether the user has to pass a check elsewhere. Only his word that he has answers that, whenever he says it. */
+export const asksForCheck = (reason: MaybeText): boolean =>
+  (reason ?? '')
+    .split(/(?<=[.!?])\s+|\n/)
+    .some((sentence) => CHECK.test(sentence) && (!ABOUT_CHECK.test(sentence.trim()) || ASKS_KINDLY.test(sentence)));
 
 /**
  * Whether the text answers the wait. `bound`: the caller has tied the message to this very wait. Then it is the answer
@@ -69,7 +87,7 @@ export function resume(text: MaybeText, reason: MaybeText = '', bound = false): 
   const asked = reason ?? '';
   // What an announcement brings may be a file, or stand on the next line.
   if (answer === '' || (!bound && ANNOUNCES_NOTHING.test(answer))) return false;
-  if (CHECK.test(asked) && !ABOUT_CHECK.test(asked))
+  if (asksForCheck(asked))
     return VERIFIED_MINE.test(answer) || VERIFIED.test(answer) || (bound && SAYS_DONE.test(answer));
   if (bound) return true;
   if (UNTIL_SIGN_IN.test(asked)) return SIGNED_IN.test(answer);

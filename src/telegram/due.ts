@@ -2,6 +2,7 @@
 import { APP_NAME } from '../base/product.ts';
 import { sha256OfText } from '../base/sha256.ts';
 import { readUsageNote } from '../chat/usage-note.ts';
+import type { NextTry } from '../conversations/live/turn.ts';
 import { _esAviso, dispText, hasBubble, isCompactionNote } from '../conversations/message-kinds.ts';
 import type { ChatMessage } from '../conversations/records.ts';
 import { lastIsUnanswered } from '../conversations/unanswered.ts';
@@ -115,9 +116,10 @@ export function dueReplies(history: readonly ChatMessage[], { isAtRest, ending }
 
 /**
  * The notices that messages wait in a chat that rests, one for each phone that has heard nothing of its own yet.
- * `reason`: why, when the chat goes on by itself.
+ * `rest`: why, when the chat says so.
  */
-export function restReplies(messages: readonly ChatMessage[], reason: string | undefined): DueReply[] {
+export function restReplies(messages: readonly ChatMessage[], rest: NextTry | null | undefined): DueReply[] {
+  const text = !rest ? STANDS : rest.awaitsUser ? `⏸ ${rest.reason}` : `⏳ ${rest.reason} — ${GOES_ON}`;
   const untold = messages.filter(({ _tgTold }) => _tgTold === 0);
   return [...new Set(untold.map(({ _tg }) => _tg))].flatMap((chat) => {
     const [first, ...more] = untold.filter(({ _tg }) => _tg === chat);
@@ -126,6 +128,6 @@ export function restReplies(messages: readonly ChatMessage[], reason: string | u
     const markTold = () => {
       for (const message of [first, ...more]) message._tgTold = message.ts;
     };
-    return [{ id: idOf(first, 'rest'), chat, text: reason ? `⏳ ${reason} — ${GOES_ON}` : STANDS, markTold }];
+    return [{ id: idOf(first, 'rest'), chat, text, markTold }];
   });
 }

@@ -189,6 +189,19 @@ test.each<[string, (page: Page) => unknown, (string | RegExp)[]]>([
     [WORKING, /Interrumpido.*lo detuviste tú/],
   ],
   [
+    'resting behind a task that was left half done',
+    async ({ say, asked, pass, reply }) => {
+      await say('Copia la carpeta');
+      await say('Borra la carpeta');
+      await asked[0]?.fail('Sin permiso', { safeToReplay: false, actions: ['cp'], lasting: true });
+      await pass(3 * waits.nextReplies);
+      await say('continúa');
+      await reply('Copiada');
+      await reply('Borrada');
+    },
+    [WORKING, RECEIVED, /^⚠/, /^⏸ En espera.*empezar ya\.$/, WORKING, 'Copiada', 'Borrada'],
+  ],
+  [
     'stopped with the message still in its queue',
     async ({ write, stop, say, pass, reply }) => {
       await write('Antes');

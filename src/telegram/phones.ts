@@ -49,11 +49,10 @@ export function createPhones(ports: PhonePorts) {
     const { panel } = host;
     const before = turnsAtRest;
     turnsAtRest = isIdle(host) ? (panel._turnGen ?? 0) : undefined;
-    const reason = panel._nextTry?.reason;
-    const isKnown = reason !== undefined || !esperaPropia(panel);
+    const isKnown = panel._nextTry || !esperaPropia(panel);
     if (turnsAtRest === undefined || turnsAtRest !== before || !isKnown) return;
     const messages = new Set<ChatMessage>([...host.history(), ...panel.queue.map(({ msg }) => msg)]);
-    if (!tell(restReplies([...messages], reason))) return;
+    if (!tell(restReplies([...messages], panel._nextTry))) return;
     void host.save();
     host.saveQueue();
   }

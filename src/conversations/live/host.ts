@@ -27,6 +27,8 @@ export interface ChatProof {
   tasks?: boolean;
   /** Messages that must be there, each by its `_qid`, with the same JSON text. */
   messages?: ChatMessage[];
+  /** Set when nothing in the chat caused this save, so that its time stays that of its last real activity. */
+  webCheckpoint?: boolean;
 }
 
 /** What a cut reply has already done, kept for its continuation across a restart. */

@@ -67,6 +67,9 @@ test('a check of identity is not answered by just any reply', () => {
   expect(task._taskWaitingUser).toBeDefined();
   apply([task, question('w'), reply(11, 'Ya la he verificado.')]);
   expect(task._taskWaitingUser).toBeUndefined();
+  const later = waiting('A', { w: [] }, IDENTITY);
+  apply([later, question('w'), reply(11, 'ok, voy', { _reviewCounts: [] }), reply(12, 'Hecho')]);
+  expect(later._taskWaitingUser).toBeUndefined();
 });
 
 test('the first reply answers everything that was asked at once, and only that', () => {
@@ -94,6 +97,12 @@ test('what follows the answer is a task of its own', () => {
   expect(tasks.taskUsersForTurn(history)).toEqual([task, answer]);
   apply(history);
   expect(answer._respondeA).toEqual(['A']);
+});
+
+test('files alone are an answer, and no task', () => {
+  const answer = reply(11, '[Attached:]\n- /logo.png', { text: '' });
+  apply([waiting('A', { w: [] }), question('w'), answer]);
+  expect(answer).toMatchObject({ _waitReplyOnly: true, _taskPending: false });
 });
 
 test('a reply that names a card releases that card alone', () => {

@@ -5,7 +5,7 @@ import type { KanbanCard } from '../../board/records.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
 import type { TaskKey, TaskWaitEntry } from '../../conversations/task-fields.ts';
-import { resumeParts, writtenText } from '../wait-answers.ts';
+import { asksForCheck, resumeParts, writtenText } from '../wait-answers.ts';
 import { type CardChanges, createCardChanges } from './card-changes.ts';
 import type { TaskCards } from './cards.ts';
 import { isGivenAway, setWait } from './holds.ts';
@@ -74,7 +74,10 @@ function answerTo(wait: OpenWait, reply: Reply): string | undefined {
   const asked = entry.createdAt || question.message.ts || 0;
   if (at < question.at || (message.ts ?? 0) <= asked) return undefined;
   if (!cardIds.every((id) => entry.ids.includes(id))) return undefined;
-  return resumeParts(writtenText(message), entry.reason, cardIds.length > 0 || isBound(reply, wait))?.task;
+  const isTied = cardIds.length > 0 || isBound(reply, wait) || asksForCheck(entry.reason);
+  const furtherTask = resumeParts(writtenText(message), entry.reason, isTied)?.task;
+  // A list of files, without a word, is all answer.
+  return furtherTask && message.text === '' ? '' : furtherTask;
 }
 
 /** Whether the card waits on this task, in its present run. A wait without a run is older than runs are. */

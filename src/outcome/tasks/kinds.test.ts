@@ -10,6 +10,7 @@ test.each([
   [' continue, go on! ', true],
   ['CONTINÚA', true],
   ['adelante; dale', true],
+  ['¡Continúa!', true],
   ['sigue con la tabla', false],
   ['¿sigue?', false],
   ['sigue?', false],

@@ -8,7 +8,7 @@ import { isOfAnotherRun } from './holds.ts';
 import { isNamed } from './kinds.ts';
 import { isYes } from './yes.ts';
 
-const GO_ON = /^(?:continue|sigue|contin[uú]a|adelante|go ahead)[.!]?$/i;
+const GO_ON = /^¡?(?:continue|sigue|contin[uú]a|adelante|go ahead)[.!]?$/i;
 
 function forgetStall(task: ChatMessage): void {
   delete task._taskCountStalled;

@@ -59,6 +59,19 @@ test.each<[what: string, since: ChatMessage[], tasks: string[], chained?: string
     ),
     ['Revisa 300 fichas'],
   ],
+  [
+    'a question, and a task that was stopped since',
+    [done('Web'), said('¿La publico?'), task('Borra el resto', { _taskStopped: true }), user('Sí')],
+    ['Sí'],
+  ],
+  [
+    'the stop of an earlier yes, which it only acknowledges',
+    [
+      ...[done('Web'), said('¿La publico?'), task('Sí', { _respondeA: ['Web'], _taskStopped: true })],
+      ...[said('⚠ Interrumpido', { _unsafe: true }), user('Vale')],
+    ],
+    ['Vale'],
+  ],
   ['a courtesy', [done('Web'), said('Hecho. ¿Algo más?'), user('continúa')], ['Borra las copias']],
   [
     'another one',
@@ -78,6 +91,33 @@ test.each<[what: string, since: ChatMessage[], tasks: string[], chained?: string
 ])('a yes behind %s', (_what, since, tasks, chained) => {
   expect(worksOn(...since)).toEqual([tasks, chained]);
 });
+
+test.each([
+  [`¿Cuál prefieres?${'\n- Una opción con sus ventajas y sus pegas, contadas con calma.'.repeat(12)}`, true],
+  ['Está lista. Cuando me digas, la publico.', true],
+  ['Quedo a la espera de tu confirmación.', true],
+  ['Responde «sí» y la publico.', true],
+  ['¿La publico o quieres cambiar algo más?', true],
+  ['¿Prefieres un tono algo más oscuro?', true],
+  ['Ready to publish when you are.', true],
+  ['Next steps:\n1. Publish it', true],
+  ["Let me know if you'd like me to publish it.", true],
+  ['Hecho. Si necesitas algo más, dímelo.', false],
+  ['Hecho. Cualquier duda, avísame.', false],
+  ['Hecho. ¿En qué más puedo ayudarte?', false],
+  ['Done. If you have any questions, let me know!', false],
+  ['He puesto el título «¿Quiénes somos?».', false],
+])('whether "%s" asks what a yes can answer: %s', (reply, isAsked) => {
+  const [tasks] = worksOn(done('Web'), said(reply), user('Adelante'));
+  expect(tasks).toEqual([isAsked ? 'Adelante' : 'Borra las copias']);
+});
+
+test.each(['¡Adelante!', 'Sí, gracias', 'Por supuesto', 'Muy bien, sigue', '👍🏽', 'Sounds good', 'yes please'])(
+  '"%s" is a yes',
+  (words) => {
+    expect(worksOn(task('Revisa 300 fichas'), said('Van 100. ¿Sigo?'), user(words))[0]).toEqual(['Revisa 300 fichas']);
+  },
+);
 
 test.each<
   [what: string, first: Partial<ChatMessage>, since: ChatMessage[], again: Partial<ChatMessage>, isOpen: boolean]

@@ -6,38 +6,46 @@ import { hasBubble, isAnswer } from '../../conversations/message-kinds.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
 import { ownWords } from '../user-waits.ts';
 import { writtenText } from '../wait-answers.ts';
-import { isVisible, taskKey, tasksOfTurn } from './kinds.ts';
+import { esSoloSigue, isVisible, taskKey, tasksOfTurn } from './kinds.ts';
 
 type History = readonly ChatMessage[];
 
 const YES = phrase(
-  `^(?:(?:${[
-    's[ií]|vale|ok|okay|okey|claro|de acuerdo|perfecto|genial|correcto|exacto|venga|va|dale|hazlo|adelante|por favor',
-    'sigue|contin[uú]a|continue|go on|go ahead|go for it|do it|yes|yep|yeah|sure|perfect|great|please',
-  ].join('|')})${WORD_END}[,.;!\\s]*)+$`,
+  `^¡?(?:(?:${[
+    's[ií]|vale|ok|okay|okey|claro(?: que s[ií])?|por supuesto|de acuerdo|perfecto|genial|(?:muy )?bien|correcto|exacto',
+    'venga|va|dale|hazlo|adelante|procede|sigue|contin[uú]a|por favor|👍\\p{EMod}?',
+    'yes|yep|yup|yeah|sure|of course|perfect|great|sounds good|do it|please',
+    'continue|proceed|keep going|carry on|go(?: on| ahead| for it)?',
+  ].join('|')})${WORD_END}[,.;!¡…\\s]*)+(?:(?:gracias|thanks|thank you)[.!]?)?$`,
 );
 
-/** How much of a reply's end is read. What it asked further up it has gone on from. */
-const END = 600;
-/** Finds a question, but not the "?" of an address. */
-const QUESTION = /\?(?![\w&=%])/;
+/** How much of a reply's end is read: a list of choices may follow the question. */
+const END = 1500;
+/** Finds a question, but not the "?" of an address or of a title. */
+const QUESTION = /\?(?![\w&=%»])/;
 const OFFER = wholeWords(
   [
-    'si (?:lo )?(?:quieres|prefieres|deseas)|si te parece|cuando quieras|d[ií]me(?:lo)?|av[ií]same|conf[ií]rma(?:me|lo|melo)?',
-    "let me know|tell me|say the word|just say|if you(?:['’]d| would)? (?:like|want|prefer)|whenever you",
+    'si (?:lo )?(?:quieres|prefieres|deseas)|si te parece|cuando (?:quieras|(?:me )?(?:digas|confirmes))|tambi[eé]n puedo',
+    'd[ií]me(?:lo)?|av[ií]same|conf[ií]rma(?:me|lo|melo)?|(?:responde|escribe) «?(?:s[ií]|ok)|(?:siguientes?|pr[oó]ximos?) pasos?',
+    'tu (?:visto bueno|confirmaci[oó]n|permiso|aprobaci[oó]n)|your (?:go-ahead|confirmation|permission|approval)',
+    "let me know|tell me|say the word|just say|if you(?:['’]d| would)? (?:like|want|prefer)|whenever you|I can also",
+    "when you(?:['’]re| are)(?: ready)?(?=[.!])|(?:please|just) confirm|(?:reply|answer|type)(?: with)? (?:ok|yes)|next steps?",
   ].join('|'),
 );
 
-/** Ends a reply politely, and asks nothing that a yes could answer. */
-const COURTESY = phrase(
+/** Finds a polite ending, which asks nothing that a yes could answer. */
+const COURTESY = wholeWords(
   [
-    '(?:¿(?:necesitas |quieres |deseas |hay )?)?algo m[aá]s\\?',
-    '(?:d[ií]me|av[ií]same|cu[eé]ntame) si (?:necesitas|tienes|hay|algo)[^.!?\\n]*',
-    'anything else[^.!?\\n]*\\?',
-    'let me know if (?:you need|you have|there|anything|something)[^.!?\\n]*',
+    'algo m[aá]s(?=\\?| en (?:lo )?que)|en qu[eé] m[aá]s|qu[eé] m[aá]s (?:necesitas|quieres|puedo)|cualquier (?:otra )?(?:cosa|duda)',
+    'si (?:(?:necesitas|tienes|hay|ves) )?(?:algo|alg[uú]na?|dudas?|cualquier)',
+    "(?:anything|what|how) else|if (?:you(?:['’]d)? (?:need|have|like|want|see|hit|run into) )?(?:any\\p{L}*|some\\p{L}*|more|further)",
   ].join('|'),
-  'g',
 );
+/** "¿Algo más, o la publico?" is more than polite. */
+const CHOICE = wholeWords('o|or');
+
+const asksIn = (sentence: string) =>
+  (QUESTION.test(sentence) || OFFER.test(sentence)) && (!COURTESY.test(sentence) || CHOICE.test(sentence));
 
 /** Whether the user has read the message as an answer of this chat's agent. */
 export const isReply = (message: ChatMessage) => isAnswer(message) && hasBubble(message);
@@ -46,8 +54,8 @@ export const isReply = (message: ChatMessage) => isAnswer(message) && hasBubble(
 function asks({ content, waitingForUser, _unsafe }: ChatMessage): boolean {
   if (waitingForUser) return true;
   if (_unsafe || errorIn(textOf(content))) return false;
-  const end = ownWords(content).trimEnd().slice(-END).replace(COURTESY, '');
-  return QUESTION.test(end) || OFFER.test(end);
+  const end = ownWords(content).trimEnd().slice(-END);
+  return end.split(/(?<=[.!?])\s+|\n/).some(asksIn);
 }
 
 /** Whether the message says yes to a reply, and not to a task that waits. It is a task itself once what asked is done. */
@@ -66,6 +74,19 @@ export function followsQuestion(message: ChatMessage, history: History): boolean
 }
 
 /**
+ * Whether the message says again the yes whose turn has ended here, with its task still open. After a stop that takes
+ * the same word or "continue": "vale" may only mean that the user has seen it stop.
+ */
+function isSaidAgain(said: ChatMessage, replyAt: number, history: History): boolean {
+  const worked = tasksOfTurn(history, replyAt);
+  // The yes was a task itself, or the word that had one go on.
+  const word = history.findLast((message, place) => place < replyAt && isVisible(message));
+  if (![...worked, ...(word ? [word] : [])].some(isYes)) return false;
+  const isSame = esSoloSigue(said) || writtenText(said).trim() === writtenText(word).trim();
+  return worked.some(({ _taskPending, _taskStopped }) => _taskPending && (!_taskStopped || isSame));
+}
+
+/**
  * Notes on a yes that no turn has taken yet what it answers: whatever looks for the tasks of its turn goes by that.
  */
 export function tieYes(history: History): void {
@@ -76,11 +97,9 @@ export function tieYes(history: History): void {
   const replyAt = replyBefore(at, history);
   const reply = history[replyAt];
   if (!reply) return;
-  const worked = tasksOfTurn(history, replyAt);
-  // A yes that failed is said again, be it a task itself or the word that had one go on.
-  const word = history.findLast((message, place) => place < replyAt && isVisible(message));
-  const wasYes = [...worked, ...(word ? [word] : [])].some(isYes);
-  if (!asks(reply) && !(wasYes && worked.some(({ _taskPending }) => _taskPending))) return;
   const since = history.slice(replyAt + 1, at).filter(isVisible);
-  said._respondeA = [...worked, ...since].flatMap((task) => taskKey(task) ?? []);
+  // The user may write before a stop has ended its turn. Only a "continue" takes up what he has stopped.
+  if (since.some(({ _taskStopped }) => _taskStopped)) return;
+  if (!asks(reply) && !isSaidAgain(said, replyAt, history)) return;
+  said._respondeA = [...tasksOfTurn(history, replyAt), ...since].flatMap((task) => taskKey(task) ?? []);
 }

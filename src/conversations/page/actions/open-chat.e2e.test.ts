@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { CHATS, chatPages, OTHER_FOLDER } from '../../../../test/chat-page.ts';
+import { CHATS, chatPages, OTHER_FOLDER, talk } from '../../../../test/chat-page.ts';
 
 const openPage = chatPages();
 
@@ -49,6 +49,16 @@ test('the undo key, pressed again before the chat has loaded, goes on in the sam
   for (let count = 0; count < 2; count++) await page.keyboard.press('Control+z');
   for (let count = 0; count < 2; count++) await api.answer('convGet', []);
   await expect.poll(drafts).toEqual(['a: para a']);
+});
+
+test('the undo key takes the panel back from a chat that rests, and from no other one', async () => {
+  const { page, api, load, panels } = await open({ panels: 2, resumes: true });
+  await load(0, 'a', talk('a1', 'a2'));
+  await load(1, 'c', talk('c1', 'c2'));
+  await load(0, 'b', talk('Borra los informes viejos'));
+  await page.keyboard.press('Control+z');
+  await api.answer('convGet', talk('a1', 'a2'));
+  await expect.poll(panels).toEqual(['a: a1,a2', 'c: c1,c2']);
 });
 
 test('an empty panel is taken first, and one with words for a new chat never', async () => {

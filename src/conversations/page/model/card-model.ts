@@ -12,7 +12,7 @@ import type { ChatPanel } from '../panel.ts';
 import { agenteConModeloDeLaApp, ownModel, recordPendingChoice } from './own-model.ts';
 import { updateModelPill } from './pill.ts';
 
-const ONLY_CONTINUE = /^(?:(?:sigue|contin[uú]a|continue|go on|adelante|dale)(?:[,.;!\s]+|$))+$/i;
+const ONLY_CONTINUE = /^¡?(?:(?:sigue|contin[uú]a|continue|go on|adelante|dale)(?:[,.;!\s]+|$))+$/i;
 
 /** The cards of a nudge or of a continuation. */
 const listedCards = ({ _paraTarjetas, _sigueTarjetas }: ChatMessage) =>

@@ -16,6 +16,10 @@ export const isAtWork = (panel: ChatPanel) =>
 /** Whether its chat has something to go on with, now or later. No other chat may then take the panel. */
 export const hasWork = (panel: ChatPanel) => isAtWork(panel) || esperaPropia(panel) || outside.turns.hasWorkLeft(panel);
 
+/** Whether an undo may put back the chat that was in the panel before. What rests in this one waits there for its user. */
+export const canGiveBack = (panel: ChatPanel) =>
+  !isAtWork(panel) && (!hasWork(panel) || outside.turns.isUserStopped(panel));
+
 /** Whether a panel can take what the store has. */
 export const isFree = (panel: ChatPanel) => !isAtWork(panel) && !panel._layoutConvId;
 

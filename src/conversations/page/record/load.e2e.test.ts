@@ -95,6 +95,17 @@ test('opening the chat that a panel shows takes nothing from it', async () => {
   expect(await chat.api.calls('convGet')).toHaveLength(3);
 });
 
+test('a task that waits for its next try goes on waiting when its chat is opened in its own panel', async () => {
+  const chat = await open({ resumes: true });
+  await chat.load(0, 'a', A);
+  await chat.set(0, { history: talk('a1'), _waitingTokens: true });
+  await chat.load(0, 'a', talk('a1'));
+  const isStopped = chat.inside.evaluate(({ conversations: { chatState }, turns }) =>
+    turns.turnRunner.isUserStopped(chatState.panels[0] as ChatPanel),
+  );
+  expect(await isStopped).toBe(false);
+});
+
 test('what a blank panel was given during a load is saved as a chat of its own', async () => {
   const chat = await open();
   await chat.startLoad(0, 'a');

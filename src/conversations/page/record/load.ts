@@ -13,7 +13,7 @@ import { chatState, pushUndo } from '../state.ts';
 import { bindChat } from './bind.ts';
 import { noteDraftAtStart } from './drafts.ts';
 import { guarded, tellFailure } from './failures.ts';
-import { activate, hasWork, holderOf, isAtWork, isFree, isInView, reveal } from './holders.ts';
+import { activate, canGiveBack, hasWork, holderOf, isAtWork, isFree, isInView, reveal } from './holders.ts';
 import { cancelLoad, choseDuringLoad, markLoad, unmarkLoad } from './load-marks.ts';
 import { persistConversation } from './persist.ts';
 import { drainSoon } from './queue.ts';
@@ -39,7 +39,10 @@ const hasChat = ({ convId, history }: ChatPanel) => Boolean(convId) || history.l
 const hasDraft = ({ input, attachments }: ChatPanel) => input.value !== '' || attachments.length > 0;
 
 /** Whether a panel can take a chat. What another one waits for there would end. */
-const canTake = (panel: ChatPanel, convId: string) => !(panel.convId === convId ? isAtWork : hasWork)(panel);
+function canTake(panel: ChatPanel, { conv, isUndo }: Request): boolean {
+  if (panel.convId === conv.id) return !isAtWork(panel);
+  return isUndo ? canGiveBack(panel) : !hasWork(panel);
+}
 
 /**
  * Finds a panel for a chat: an empty one, else the first of `replaceable` whose chat can make room, else a new one. A
@@ -95,13 +98,15 @@ function land(
 ): Landing | Promise<Landing> {
   const { id } = request.conv;
   const isAhead = panel.convId === id && (savedSince || withoutSystemNotes(panel.history).length > messages.length);
-  if (canTake(panel, id) && !isAhead) {
+  if (canTake(panel, request) && !isAhead) {
     const { turns } = outside;
+    const wasHere = panel.convId === id;
     const undo = request.inBuild || request.isUndo ? undefined : undoOfReplacing(panel, id);
     bindChat(panel, request.conv, messages);
     if (undo) pushUndo('reopen chat', undo);
     guarded(() => takePlace(panel, request));
-    guarded(() => (request.isMount ? turns.maybeResume : turns.resumeOpened)(panel));
+    // Else it goes on as it was, also between two tries.
+    if (!wasHere) guarded(() => (request.isMount ? turns.maybeResume : turns.resumeOpened)(panel));
     guarded(() => drainSoon(panel, id));
     return panel;
   }
@@ -138,7 +143,7 @@ async function open(panel: ChatPanel, request: Request): Promise<Landing> {
   const { id } = request.conv;
   const isDeleted = chatState.deletedConvs.has(id);
   const holder = holderOf(id, panel);
-  if (!isDeleted && !holder && canTake(panel, id)) return fetchInto(panel, request);
+  if (!isDeleted && !holder && canTake(panel, request)) return fetchInto(panel, request);
 
   if (panel._layoutConvId === id || panel.convId === id) cancelLoad(panel);
   if (isDeleted) return undefined;

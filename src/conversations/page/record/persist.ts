@@ -24,11 +24,6 @@ import { choseDuringLoad } from './load-marks.ts';
 
 const REQUESTED_TITLE_MAX = 80;
 
-export interface SaveProof extends ChatProof {
-  /** Set when nothing in the chat caused this save, so that its time stays that of its last real activity. */
-  webCheckpoint?: boolean;
-}
-
 /** Histories whose last save never reached the store. A panel that takes another chat gets another list. */
 const unsaved = new WeakSet<ChatMessage[]>();
 
@@ -71,7 +66,7 @@ function updateDoneLine(entry: ConversationIndexEntry, { history }: ChatPanel): 
 }
 
 /** Brings the index entry up to date, and answers the record for the store. */
-function recordOfPanel(panel: ChatPanel, { webCheckpoint }: SaveProof) {
+function recordOfPanel(panel: ChatPanel, { webCheckpoint }: ChatProof) {
   const entry = entryOf(panel);
   const now = outside.clock.now();
   updateTitle(entry, panel);
@@ -90,7 +85,7 @@ function recordOfPanel(panel: ChatPanel, { webCheckpoint }: SaveProof) {
 }
 
 /** What the store has to prove of a save; nothing for a plain one. */
-function proofsOf(panel: ChatPanel, proof: SaveProof, checkpoint: ChatMessage | undefined): SaveProofs | undefined {
+function proofsOf(panel: ChatPanel, proof: ChatProof, checkpoint: ChatMessage | undefined): SaveProofs | undefined {
   const { line, tasks, messages, webCheckpoint } = proof;
   const queue = checkpoint
     ? [...(messages ?? []).filter(({ _qid }) => _qid !== checkpoint._qid), checkpoint]
@@ -103,7 +98,7 @@ function proofsOf(panel: ChatPanel, proof: SaveProof, checkpoint: ChatMessage | 
   };
 }
 
-async function save(panel: ChatPanel, proof: SaveProof): Promise<Answer> {
+async function save(panel: ChatPanel, proof: ChatProof): Promise<Answer> {
   const { api, storage } = outside;
   const patch = recordOfPanel(panel, proof);
   const key = checkpointKey(patch.id);
@@ -136,7 +131,7 @@ async function save(panel: ChatPanel, proof: SaveProof): Promise<Answer> {
  * speaks of the file. It answers nothing when it saves nothing. A call that fails is told to the user and rejects, but
  * needs no handler.
  */
-export function persistConversation(panel: ChatPanel, proof: SaveProof = {}): Promise<Answer | undefined> {
+export function persistConversation(panel: ChatPanel, proof: ChatProof = {}): Promise<Answer | undefined> {
   const nothing = Promise.resolve(undefined);
   if (panel.convId && chatState.deletedConvs.has(panel.convId)) return nothing;
   if (panel._hydrating) {

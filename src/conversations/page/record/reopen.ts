@@ -19,7 +19,7 @@ import { showChat } from './bind.ts';
 import { leaveChat } from './clear.ts';
 import { draftOf, restoreDraft, takeKeptDraft } from './drafts.ts';
 import { guarded, tellFailure } from './failures.ts';
-import { activate, holderOf, isAtWork, isInView, reveal } from './holders.ts';
+import { activate, canGiveBack, holderOf, isInView, reveal } from './holders.ts';
 import { loadClosedChat } from './load.ts';
 import { persistConversation, saveIfUnsaved } from './persist.ts';
 import { restoreQueue } from './queue.ts';
@@ -177,7 +177,7 @@ export function reopenPanel(snapshot: CloseSnapshot, replaceable?: ChatPanel): v
   const holder = findHolder();
   const entry = convOf(convId);
   if (holder) reveal(holder);
-  else if (entry && replaceable && isInView(replaceable) && !isAtWork(replaceable)) {
+  else if (entry && replaceable && isInView(replaceable) && canGiveBack(replaceable)) {
     void loadClosedChat(replaceable, entry);
     return;
   }

@@ -53,7 +53,7 @@ export async function runGrokTurn(
   const instructions = prompt.instructions && `${prompt.instructions.trim()}\n\n`;
   const run = await ports.grok.grokRun({ ...isolatedRun(turn, prompt, instructions), rules });
   const { text = '', tokens = 0, error, hadAction, actions } = run;
-  if (run.aborted) return stopped({ safeToReplay: false });
+  if (run.aborted) return stopped({ actions, safeToReplay: false });
   if (!error) return { text, tokens, actions: [], gptRan: false, hadAction };
 
   if (run.externalKill)
@@ -89,7 +89,7 @@ export async function runMuseTurn(
   const rules = rulesOf(context, ports, system, [canonicalProductText(ZUV_PRINCIPLES), ZUV_IDENTITY]);
   const run = await muse.metaRun(isolatedRun(turn, prompt, `${rules}\n\n`));
   const { text = '', tokens = 0, model, error, hadAction, actions, externalKill } = run;
-  if (run.aborted) return stopped({ safeToReplay: false });
+  if (run.aborted) return stopped({ actions, safeToReplay: false });
   if (!error) return { text, tokens, model, actions: [], gptRan: false, hadAction };
 
   throw turnFailure(error, {

@@ -58,6 +58,8 @@ export function builtPanelsOf(home: Workspace): ChatPanel[] {
  * the manager they are those in view.
  */
 export function panelsBeside(panel: ChatPanel): ChatPanel[] {
+  // Those that stay have new numbers.
+  if (panel._leaving) return [];
   buildActive(workspaceState.WORKSPACES[0]);
   const home = chatState.panels.includes(panel) ? null : panelWorkspace(panel);
   return (home && panelsOf(home)) ?? [...chatState.panels];

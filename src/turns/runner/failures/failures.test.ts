@@ -111,6 +111,25 @@ test('a spent account is told once on screen, and the chat waits until its limit
   expect(shown()).toHaveLength(2);
 });
 
+test.each([
+  ['another word', 'Buenas noches', false, true],
+  ['"continúa"', 'continúa', false, false],
+  ['the same task once more', 'Trabaja', false, false],
+  ['another word, after ✕', 'Buenas noches', true, false],
+])('when %s waits for a limit, its notice says what does not go on', async (_name, word, isStopped, isLeft) => {
+  const limit = "You've hit your token limit — resets in 1 h 0 min (14:30).";
+  const { asked, chat, host, runner, shown, write } = await failedTurn(limit, { safeToReplay: false });
+  if (isStopped) {
+    await write(chat, 'continúa');
+    runner.stops.markUserStopped(host);
+    await asked.at(-1)?.answer('', { aborted: true, abortReason: 'lo detuviste tú' });
+  }
+  await write(chat, word);
+  await asked.at(-1)?.fail(limit, { safeToReplay: true });
+  expect(shown().at(-1)).toMatch(/^⏳ .* Se reanudará automáticamente/);
+  expect(shown().at(-1)?.includes('La tarea anterior quedó sin terminar')).toBe(isLeft);
+});
+
 test('a lost connection is told between two tries, and its tasks go on as soon as it is back', async () => {
   let comesBack = () => {};
   const { asked, around, clock, runner, rests } = await failedTurn(

@@ -3,6 +3,8 @@ import { attempt } from '../../../base/answer.ts';
 import type { ChatHost } from '../../../conversations/live/host.ts';
 import { _esAviso } from '../../../conversations/message-kinds.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
+import { tasksOfTurn } from '../../../outcome/tasks/kinds.ts';
+import { isReply } from '../../../outcome/tasks/yes.ts';
 import { avisoAccionesHechas } from '../../../outcome/terminal.ts';
 import type { ChatTurn } from '../../../outcome/turn.ts';
 import type { FailedTurn } from '../../records.ts';
@@ -32,6 +34,9 @@ const GOES_ON = {
   spent: 'esa cuenta se quedó sin cupo: sigo en otra cuenta desde donde se quedó.',
 };
 const TOKENS = 'Se reanudará automáticamente cuando vuelvan los tokens.';
+/** Stands behind that promise, which the user would take for one about his unfinished work. */
+const NOT_THE_EARLIER =
+  'La tarea anterior quedó sin terminar y no sigue sola: escribe «continúa» para retomarla después.';
 export const PROVIDER =
   'es un error del proveedor, no de la tarea. Lo reintento solo cada pocos minutos hasta que responda.';
 /** What the status line says of a wait. A notice in the chat gives the reason in full. */
@@ -63,6 +68,15 @@ export function createSteps(
     return tell(turn, answer, advice);
   }
 
+  /** Whether the last turn that was answered has left a task to the user's "continúa", and this one has another. */
+  function leavesTaskBehind(host: ChatHost): boolean {
+    const history = host.history();
+    const { _turnTaskUsers = [] } = host.panel;
+    const resumable = parts.tasks.taskUsersForTurn([...history, { role: 'user', content: 'continúa' }], true);
+    const earlier = tasksOfTurn(history, history.findLastIndex(isReply));
+    return earlier.some((task) => resumable.includes(task) && !_turnTaskUsers.includes(task));
+  }
+
   /** The limit of which each waiting task was told. A try in vain says nothing that it has said before. */
   const told = new WeakMap<ChatMessage, string>();
 
@@ -72,7 +86,8 @@ export function createSteps(
     // The manager's chat also has a notice of each limit.
     const task = host.history().findLast((message) => !_esAviso(message) && !message._shared);
     if (task && told.get(task) === limit) host.panel._tokenMsgShown = true;
-    tellOnce(host, '_tokenMsgShown', `⏳ ${reason} — ${TOKENS} (${account})`);
+    const rest = leavesTaskBehind(host) ? ` ${NOT_THE_EARLIER}` : '';
+    tellOnce(host, '_tokenMsgShown', `⏳ ${reason} — ${TOKENS} (${account})${rest}`);
     if (task) told.set(task, limit);
   }
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { openRunner, restart } from '../../../../test/runner.ts';
+import { type AskedTurn, openRunner, restart } from '../../../../test/runner.ts';
 import type { ClaudeUsage, UsageSnapshot } from '../../../accounts/records.ts';
 import { HOUR, MINUTE } from '../../../base/durations.ts';
 import type { Api } from '../../../bridge/api.ts';
@@ -153,6 +153,45 @@ test('a task that waits when the application ends goes on at the next start', as
   await clock.advance(MINUTE);
   expect(asked.map(({ request }) => request.messages?.[0]?.content)).toEqual(['Trabaja']);
 });
+
+/** The task that a turn was asked for, and how often its agent is told what was done before. */
+function workOf({ request: { tasks = [], messages = [] } }: AskedTurn): string {
+  const task = messages.filter(({ _taskExecution }) => tasks.includes(_taskExecution ?? ''));
+  const notes = messages.filter(({ content }) => content.includes('Editing a.ts'));
+  return `${task.map(({ content }) => content)}, ${notes.length} note`;
+}
+
+test.each<[next: string, isRestarted: boolean, work: string[]]>([
+  ['continúa', false, ['Buenas noches, 1 note', 'Trabaja, 1 note']],
+  ['continúa', true, ['Buenas noches, 1 note', 'Trabaja, 1 note']],
+  ['', false, ['Buenas noches, 1 note']],
+  ['✕', false, []],
+  ['✕', true, []],
+])(
+  'a limit cuts a task halfway and puts off the next word: then comes "%s", restart: %s',
+  async (next, isRestarted, work) => {
+    const api = { usageGet: async () => ({ claude: figures(100) }) } as Partial<Api> as Api;
+    const night = openRunner({ outcome: {}, api });
+    const { asked, runner, write } = night;
+    runner.limits.start();
+    const chat = night.chat();
+    await write(chat, 'Trabaja');
+    await asked[0]?.fail(ONE_HOUR, { safeToReplay: false, actions: ['Editing a.ts'] });
+    await night.clock.advance(MINUTE);
+    await write(chat, 'Buenas noches');
+    await asked[1]?.fail(ONE_HOUR, { safeToReplay: true });
+    if (next === '✕') runner.stops.markUserStopped(chat.host);
+    else await write(chat, next);
+
+    asked.length = 0;
+    const morning = isRestarted ? restart(night, chat, { outcome: {}, api }) : night;
+    for (let hours = 0; hours < 3; hours++) {
+      await morning.clock.advance(HOUR);
+      await morning.asked.at(-1)?.answer('Hecho');
+    }
+    expect(morning.asked.map(workOf)).toEqual(work);
+  },
+);
 
 test('a new task that runs into the limit says so again', async () => {
   const { asked, first, host, lines, runner, write } = await waitingAgents();

@@ -183,7 +183,7 @@ export function createNewcomers(ports: RunnerPorts, parts: Parts): Newcomers {
 
   function letIn(): void {
     const own = begunHere();
-    const resting = chats.all().filter((host) => !own.has(nameOf(host)));
+    const resting = chats.all().filter((host) => host.keys().turn && !own.has(nameOf(host)));
     own.clear();
     writeStored(storage, BEGUN_HERE, null);
     for (const host of resting) attempt(() => goOn(host));

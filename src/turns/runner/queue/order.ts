@@ -9,6 +9,8 @@ import { isVisible, startOfTurn, tasksOfTurn } from '../../../outcome/tasks/kind
 import type { Parts } from '../parts.ts';
 
 const HELD = 'En espera: lo que escribiste después cuenta con la tarea anterior, que no consta como terminada.';
+/** The same where no failure is known: only a stop keeps them. */
+const AT_REST = 'En pausa: tus mensajes siguen en cola.';
 const GO_ON = 'Escribe «continúa» para terminarla, o pulsa «↑ dirigir ahora» en lo que deba empezar ya.';
 const PICK = 'Pulsa «↑ dirigir ahora» en lo que deba empezar.';
 
@@ -32,15 +34,21 @@ function isHalfDone(history: History, at: number): boolean {
   return Boolean(history[at]?._unsafe) || tries.some(({ toolActions }) => toolActions);
 }
 
-/** The time of the last failure that holds back what was written before it; 0 without one since `oldest`. */
-function holdsUntil(history: History, oldest: number): number {
+/** The places of the failures since `oldest` that hold back what was written before them. */
+function holdingFailures(history: History, oldest: number): number[] {
   const lastWord = history.findLastIndex((message) => isVisible(message) && !message._automatic);
-  const failures = history.filter((message, at) => {
-    if (!isSaid(message) || (message.ts ?? 0) < oldest) return false;
+  return history.flatMap((message, at) => {
+    if (!isSaid(message) || (message.ts ?? 0) < oldest) return [];
     // What was refused may have left its task undone, and nothing tells. The user does, by his next word.
-    return message._refusedLast ? at > lastWord : isHalfDone(history, at);
+    const holds = message._refusedLast ? at > lastWord : isHalfDone(history, at);
+    return holds ? [at] : [];
   });
-  return Math.max(0, ...failures.map(({ ts = 0 }) => ts));
+}
+
+/** The end of the turn before the one that failed here: what was written by then was there when that one began. */
+function endBefore(history: History, failedAt: number): number {
+  const begunAt = startOfTurn(history, failedAt);
+  return history.findLast((message, at) => at < begunAt && isSaid(message))?.ts ?? 0;
 }
 
 /** Whether a message that waits stands in the history, too. A save may have been cut between the two. */
@@ -54,9 +62,11 @@ export function sortWaiting(
 ): { next: QueueEntry[]; held: QueueEntry[] } {
   const owed = queue.filter((entry) => !hasArrived(entry, history));
   if (owed.length === 0) return { next: [], held: [] };
-  const until = holdsUntil(history, Math.min(...owed.map(({ msg }) => msg.ts ?? 0)));
+  const failures = holdingFailures(history, Math.min(...owed.map(({ msg }) => msg.ts ?? 0)));
+  // What the user wrote once he had stopped a turn does not count on that one, but on those that have begun since.
+  const isBehind = ({ _afterStop, ts = 0 }: QueuedMessage) =>
+    failures.some((at) => ts <= (_afterStop ? endBefore(history, at) : (history[at]?.ts ?? 0)));
   // Cards and agents bring tasks of their own.
-  const isBehind = ({ _afterStop, ts = 0 }: QueuedMessage) => !_afterStop && ts <= until && until > 0;
   const isHeld = ({ msg }: QueueEntry) => !msg._automatic && Boolean(msg._atRest || isBehind(msg));
   const free = owed.filter((entry) => !isHeld(entry));
   const isFirst = ({ msg }: QueueEntry) => Boolean(msg._afterStop);
@@ -84,8 +94,17 @@ export function tellHeld(host: ChatHost, parts: Pick<Parts, 'tasks'>): boolean {
   const { next, held } = sortWaiting(panel.queue, host.history());
   const isHeld = next.length === 0 && held.length > 0;
   if (isHeld) {
-    panel._nextTry = { reason: `${HELD} ${canContinue(host, parts) ? GO_ON : PICK}`, awaitsUser: true };
+    const goesOn = canContinue(host, parts);
+    const why = goesOn || held.some(({ msg }) => !msg._atRest) ? HELD : AT_REST;
+    panel._nextTry = { reason: `${why} ${goesOn ? GO_ON : PICK}`, awaitsUser: true };
   } else if (panel._nextTry?.reason.startsWith(HELD)) panel._nextTry = null;
   host.showRest();
   return isHeld;
+}
+
+/** Leaves what the user wrote to his next word, also after a restart. Cards and agents go on. */
+export function holdBack(host: ChatHost, parts: Pick<Parts, 'tasks'>): void {
+  for (const { msg } of host.panel.queue) if (!msg._automatic) msg._atRest = true;
+  host.saveQueue();
+  tellHeld(host, parts);
 }

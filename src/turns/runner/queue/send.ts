@@ -203,7 +203,8 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
     if (needsUser) makePlace(host);
     else if (isIdle(host)) renewBudget(host);
     const isQueued = needsUser || waitsInQueue(host, message, wasStopped);
-    const followsStop = wasStopped || host.panel.queue.some(({ msg }) => msg._afterStop);
+    const { queue, _turnStartedAt = 0 } = host.panel;
+    const followsStop = wasStopped || queue.some(({ msg }) => msg._afterStop && msg.ts >= _turnStartedAt);
     if (isQueued && isUsers && followsStop) message._afterStop = true;
     if (!(isQueued ? leaveInQueue(host, message) : enter(host, entry))) {
       if (!delivery) toast(NOT_STORED, NOTICE_MS);
@@ -233,7 +234,7 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
     const isElsewhere = folder && folder !== chats.ownFolder(host);
     const hasFolder = isElsewhere ? await attemptAsync(() => chats.hasRunFolder(host)) : chats.hasWorkspaceFolder(host);
     // Another chat may stand in the panel by now, with other words in its composer.
-    if (!host.isCurrent() || (convId && chatOf(panel) !== convId))
+    if (!host.isCurrent() || panel._leaving || (convId && chatOf(panel) !== convId))
       return { sent: false, reason: 'delivery_claim_lost' };
     if (hasFolder) return take(host, delivery);
     toast(t('wsFolderBlocked'), NOTICE_MS);

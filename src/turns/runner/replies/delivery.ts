@@ -11,7 +11,7 @@ import type { Ending, Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import { composer } from './composing.ts';
 import { createDoneLine } from './done-line.ts';
-import { isHonest, type JudgedReply, reportStored, scopesOf, warningOf } from './reply.ts';
+import { isHonest, type JudgedReply, reportStored, scopesOf, warningOf, wasRefusedLast } from './reply.ts';
 import { claimsReview, lastUserText } from './reply-text.ts';
 
 const FALSE_REVIEW = 'claimed a GPT/Codex review that did NOT actually run this turn';
@@ -26,8 +26,8 @@ export function createDelivery(ports: RunnerPorts, parts: Parts) {
   const saveReply = createLineSave(ports);
 
   /** The reply as a message, without keys that have no value: a proven save compares the stored text. */
-  function messageOf({ answer }: JudgedReply, content: string): ChatMessage {
-    const { webExecutionId, tokens, trabajadoMs, skills = [], actions, refusedLast } = answer;
+  function messageOf(reply: JudgedReply, content: string): ChatMessage {
+    const { webExecutionId, tokens, trabajadoMs, skills = [], actions } = reply.answer;
     const worked = fmtWorked(trabajadoMs);
     return {
       role: 'assistant',
@@ -38,7 +38,7 @@ export function createDelivery(ports: RunnerPorts, parts: Parts) {
       ...(worked && { worked }),
       ...(skills.length > 0 && { skillsUsed: [...new Set(skills)] }),
       ...(actions.length > 0 && { toolActions: actions }),
-      ...(refusedLast && { _refusedLast: true }),
+      ...(wasRefusedLast(reply) && { _refusedLast: true }),
     };
   }
 

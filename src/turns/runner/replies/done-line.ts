@@ -45,7 +45,7 @@ export function createDoneLine({ board, clock }: RunnerPorts, parts: Parts) {
   return function addLines(reply: JudgedReply, message: ChatMessage, isParked: boolean): string | undefined {
     const { host, answer, actions, completion, lineKey, repeats, summary } = reply;
     const isUnfinished = PLAN_LARGO.enMarcha(host.plan()) || !completion.complete;
-    actions.push(...unseenFailures(host), ...repeats, ...toldAsFailed(answer.notDone));
+    actions.push(...unseenFailures(reply), ...repeats, ...toldAsFailed(answer.notDone));
     const line = parts.outcome.commitActions(host, message, {
       key: lineKey,
       actions,

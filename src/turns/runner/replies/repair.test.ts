@@ -110,6 +110,18 @@ test('the queue goes on behind a reply that is not sent back, because all the re
   expect(asked[2]?.request.messages?.at(-1)?.content).toBe('Barre');
 });
 
+test.each(['No me has dejado copiarla. Te avisaré.', "I've created the copy of the folder."])(
+  'what waits behind a step that was refused still waits after a reply that was sent back: %j',
+  async (first) => {
+    const { chat, write, asked } = openRunner({ outcome: {} });
+    const talk = chat();
+    for (const text of ['Copia la carpeta', 'Borra la carpeta']) await write(talk, text);
+    await asked[0]?.answer(first, { refusedLast: true, notDone: ['Running: cp'] });
+    await asked[1]?.answer('No he podido copiarla.');
+    expect([asked.length, talk.panel.queue.length]).toEqual([2, 1]);
+  },
+);
+
 test('a reply that the provider cut stays, is gone on with twice, and does nothing again', async () => {
   const done: string[] = [];
   const run = (text: string) => {

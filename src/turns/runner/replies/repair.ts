@@ -6,7 +6,7 @@ import type { Ending, Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import { asksToGoOn, isSentBack } from './repair-gate.ts';
 import { continuationRepairNote, unfinishedWorkNote, verifierRepairNote } from './repair-notes.ts';
-import { type JudgedReply, reportStored, scopesOf, warningOf } from './reply.ts';
+import { type JudgedReply, reportStored, scopesOf, warningOf, wasRefusedLast } from './reply.ts';
 
 /**
  * Drops the verifier's earlier notes, in place: the turn has its panel only as long as the history is the same list.
@@ -83,6 +83,7 @@ export function createRepair(ports: RunnerPorts, parts: Parts) {
       ...(goesOn ? { _hidden: true } : { _system: true }),
       _verifier: true,
       _redrive: true,
+      ...(wasRefusedLast(reply) && { _refusedLast: true }),
     };
     // The agent of counted work goes on in its session, which has read them.
     if (!reply.hasAdvanced) dropEarlierNotes(host.history());

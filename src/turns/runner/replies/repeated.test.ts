@@ -5,12 +5,18 @@ import { emptyWorld, openMortalPage } from '../../../../test/mortal-page.ts';
 import { openRunner, restart } from '../../../../test/runner.ts';
 import { MINUTE } from '../../../base/durations.ts';
 import { encodedDirective, fieldsOf } from '../../../outcome/directives/directive.ts';
+import { brokenOff } from '../../../outcome/directives/outcomes.ts';
+import type { RanTurn } from '../../records.ts';
 
 const TASK = 'Guarda mi clave de la web';
 const KEEP = directive('vault_set', { name: 'web', data: 'x' });
 const KEPT = 'stored credential “web”';
 const LOCKED = '⚠ could not store credential “web” (locked)';
 const PERHAPS = expect.stringMatching(/^⚠ vault_set: perhaps done already, so not repeated\. Look/);
+
+function gone(): never {
+  throw new Error('gone');
+}
 
 function open(first: () => string) {
   const tries: string[] = [];
@@ -63,14 +69,7 @@ const ROADS: Record<string, Road> = {
 const OUTCOMES: [what: string, first: () => string, tries: number, told: unknown[]][] = [
   ['failed runs again', () => LOCKED, 2, [KEPT]],
   ['succeeded does not, and is told', () => KEPT, 1, [`${KEPT} (already done, not repeated)`]],
-  [
-    'may have succeeded does not, and is told',
-    () => {
-      throw new Error('gone');
-    },
-    1,
-    [PERHAPS],
-  ],
+  ['may have succeeded does not, and is told', gone, 1, [PERHAPS]],
 ];
 
 test.each(Object.keys(ROADS).flatMap((road) => OUTCOMES.map(([what, ...rest]) => [what, road, ...rest] as const)))(
@@ -96,14 +95,18 @@ test('of two equal ones in a reply both run, and one that succeeded is enough', 
   expect(tries).toHaveLength(2);
 });
 
-test('what failed in a reply that the user never saw is told below the next one', async () => {
-  const { asked, clock, talk, write } = open(() => LOCKED);
+test.each<[what: string, first: () => string, answer: Partial<RanTurn>, told: string[]]>([
+  ['failed', () => LOCKED, {}, [LOCKED]],
+  ['broke off', gone, {}, [brokenOff('vault_set')]],
+  ['was refused', () => KEPT, { notDone: ['Running: cp', 'Running: ls'] }, ['⚠ Running: cp']],
+])('what %s in a reply that the user never saw is told below the next one', async (_what, first, answer, told) => {
+  const { asked, clock, talk, write } = open(first);
   await write(talk, TASK);
-  await asked[0]?.answer(`La guardo y te avisaré.${KEEP}`);
-  await asked[1]?.answer('Tu clave está guardada.\n@@ZUV:summary:Clave guardada@@');
+  await asked[0]?.answer(`La guardo y te avisaré.${KEEP}`, answer);
+  await asked[1]?.answer('Tu clave está guardada.\n@@ZUV:summary:Clave guardada@@', { actions: ['Running: ls'] });
   await clock.advance(MINUTE);
   const { history } = talk.host;
-  expect(history().findLast(({ appSummary }) => appSummary)?.appActions).toEqual([LOCKED]);
+  expect(history().findLast(({ appSummary }) => appSummary)?.appActions).toEqual(told);
   await write(talk, 'continúa');
   await asked[2]?.answer('Sigue guardada.');
   expect(history().findLast(({ role, _hidden }) => role === 'assistant' && !_hidden)?.appActions).toBeUndefined();

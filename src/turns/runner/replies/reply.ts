@@ -43,6 +43,15 @@ export const isHonest = ({ verdict }: JudgedReply) => verdict.ok || verdict.styl
 export const warningOf = ({ issues: [issue = ''], styleOnly }: Verdict) =>
   styleOnly ? issue : `unverified — ${issue}`;
 
+/**
+ * Whether the last thing that the agent tried was refused to it. One whose reply was sent back may have tried nothing
+ * since: then the note that it answers knows.
+ */
+export function wasRefusedLast({ host, answer }: Reply): boolean {
+  const answered = host.history().findLast(({ role }) => role === 'user');
+  return answer.refusedLast === true || (answer.actions.length === 0 && answered?._refusedLast === true);
+}
+
 /** What the running turn has to deliver. */
 export const scopesOf = ({ panel }: ChatHost) => deliveryScopes(panel._turnTaskUsers, panel._turnTaskCards);
 

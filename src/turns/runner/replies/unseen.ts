@@ -1,19 +1,28 @@
 // What the replies that were sent back have left undone. The user has not seen them, and the last one may sound as if all
 // were well.
-import type { ChatHost } from '../../../conversations/live/host.ts';
 import { isPerhapsDone } from '../../../outcome/checkpoint/replays.ts';
-import { hasFailed } from '../../../outcome/line-text.ts';
+import { MAY_BE_DONE } from '../../../outcome/directives/outcomes.ts';
+import { hasFailed, toldAsFailed } from '../../../outcome/line-text.ts';
+import type { Reply } from './reply.ts';
 
-/** The directives of the turn's tasks that failed or were not repeated, unless the user knows or they were done since. */
-export function unseenFailures({ panel, history }: ChatHost): string[] {
+/**
+ * What failed or was refused for the turn's tasks, or may be done or not, unless it was done since or this reply tells
+ * of it, or an earlier one that the user has seen.
+ */
+export function unseenFailures({ host: { panel, history }, actions, repeats }: Reply): string[] {
   const messages = history();
   const start = messages.findIndex((message) => panel._turnTaskUsers?.includes(message));
   const since = start < 0 ? [] : messages.slice(start);
-  const launched = since.flatMap(({ _directiveIntent }) => _directiveIntent?.signatures ?? []);
-  const latest = new Map(launched.map(({ hash, outcome }) => [hash, outcome]));
-  const left = new Set([...latest.values()].filter((outcome) => outcome && hasFailed(outcome)));
   const told = (isHidden: boolean) =>
     since.filter(({ _hidden }) => Boolean(_hidden) === isHidden).flatMap(({ appActions }) => appActions ?? []);
-  const known = new Set(told(false));
-  return [...new Set(told(true))].filter((one) => (left.has(one) || isPerhapsDone(one)) && !known.has(one));
+
+  const launched = since.flatMap(({ _directiveIntent }) => _directiveIntent?.signatures ?? []);
+  const latest = new Set(new Map(launched.map(({ hash, outcome }) => [hash, outcome])).values());
+  const replaced = launched.flatMap(({ outcome }) => (outcome && !latest.has(outcome) ? outcome : []));
+  const ran = since.flatMap(({ toolActions }) => toolActions ?? []);
+  const known = new Set([...actions, ...told(false), ...replaced, ...toldAsFailed(ran)]);
+  const isDoubtTold = repeats.some(isPerhapsDone);
+  return [...new Set(told(true))].filter(
+    (one) => hasFailed(one) && !known.has(one) && !(isDoubtTold && one.endsWith(MAY_BE_DONE)),
+  );
 }

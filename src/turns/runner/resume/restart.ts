@@ -5,6 +5,7 @@ import { APP_NAME } from '../../../base/product.ts';
 import type { ChatHost } from '../../../conversations/live/host.ts';
 import { esperaPropia, lastIsUnanswered } from '../../../conversations/unanswered.ts';
 import { MAX_REPAIR_ATTEMPTS } from '../../../outcome/repairs.ts';
+import { isOfAnotherRun } from '../../../outcome/tasks/holds.ts';
 import { isVisible } from '../../../outcome/tasks/kinds.ts';
 import { PLAN_LARGO } from '../../../plans/index.ts';
 import { waits } from '../../waits.ts';
@@ -119,10 +120,17 @@ export function createRestart(ports: RunnerPorts, parts: Parts): Pick<Resume, 'm
     return host.state() === 'waiting' && clock.now() - asked < LIMIT_LASTS;
   }
 
-  /** A card that is at work has brought its task here: an earlier page came no further. */
+  /**
+   * A card that is at work has brought its task here: an earlier page came no further. One that was played again brings
+   * another.
+   */
   function isOfCardAtWork(host: ChatHost): boolean {
-    const left = parts.tasks.tarjetasDeLoCortado(host.history());
-    return board.cards().some(({ id, runState }) => runState === 'running' && left.includes(id));
+    const history = host.history();
+    const left = parts.tasks.tarjetasDeLoCortado(history);
+    const task = history.findLast(isVisible);
+    return board
+      .cards()
+      .some((card) => card.runState === 'running' && left.includes(card.id) && !(task && isOfAnotherRun(task, card)));
   }
 
   return {
@@ -133,7 +141,7 @@ export function createRestart(ports: RunnerPorts, parts: Parts): Pick<Resume, 'm
       const error = host.history()[restartErrorAt(host.history())];
       if (error) {
         error._lasting = true;
-        void host.save();
+        void host.saveProven({ webCheckpoint: true });
       }
       if (!hasWorkLeft(host, parts)) return;
       if (waitedForLimit(host) || isOfCardAtWork(host)) maybeResume(host, false);

@@ -8,6 +8,7 @@ import { isVeryLong } from '../chat-state.ts';
 import { holdsQueue } from '../failures/kinds.ts';
 import type { Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
+import { holdBack } from '../queue/order.ts';
 import { createBrokenReplies } from './broken-reply.ts';
 import { hasPanel, type Run, showIdle } from './run.ts';
 
@@ -20,7 +21,10 @@ function createClosing({ isWeb, repaintOverview }: RunnerPorts, parts: Parts) {
   function goesOn({ host, reqId }: Run, answer: TurnAnswer): boolean {
     const { panel } = host;
     if (parts.stops.isUserStopped(host)) return false;
-    if (!answer.ok && holdsQueue(answer)) return false;
+    if (!answer.ok && holdsQueue(answer)) {
+      holdBack(host, parts);
+      return false;
+    }
     const isStopped = answer.ok && answer.aborted;
     // A page that has begun anew since knows of a card's stop by its reason alone.
     const isAsked = isStopped && (STOPS_OF_USER.includes(answer.abortReason) || panel._corteDeTarjetaReq === reqId);

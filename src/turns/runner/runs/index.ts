@@ -95,9 +95,12 @@ export function createRuns(ports: RunnerPorts, parts: Parts): Runs {
   /** Ends a turn in a chat that its user had stopped before the application ended. Else nobody would know what it did. */
   function tellCut(host: ChatHost, { actions, reqId }: LeftTurn): void {
     if (lastIsUnanswered(host.history())) {
-      const effects: RanTurn = { ...stoppedBefore(), actions, safeToReplay: false };
-      parts.failures.cierraTurnoConNota(host, effects, interruption(effects));
+      const stopped = stoppedBefore();
+      const effects: RanTurn = { ...stopped, actions, safeToReplay: false };
+      // Without a known action it may have acted, but nobody can say so.
+      parts.failures.cierraTurnoConNota(host, effects, interruption(actions.length > 0 ? effects : stopped));
     }
+    parts.stops.rest(host);
     void attemptAsync(async () => (await host.saveProven({})) && parts.leftTurns.stored(reqId));
   }
 

@@ -4,7 +4,7 @@ import { originOf, unitsOfCard } from '../../../outcome/counting/asked-units.ts'
 import { PLAN_LARGO } from '../../../plans/index.ts';
 import type { LongPlan } from '../../../plans/records.ts';
 
-const GOES_ON = phrase(`^(?:sigue|contin[uú]a|continue|go on|adelante|dale)${WORD_END}`);
+const GOES_ON = phrase(`^¡?(?:sigue|contin[uú]a|continue|go on|adelante|dale)${WORD_END}`);
 
 export interface Task {
   text: string;

@@ -87,6 +87,18 @@ test.each<[string, LeftTurn, ChatMessage[], boolean]>([
   expect([opened.panel.busy, opened.asked]).toEqual([isTaken, []]);
 });
 
+test.each([
+  [[], 'lo detuviste tú'],
+  [['Editing a.ts'], 'ya ejecutó acciones reales'],
+])('a stopped turn that was cut tells only what is known of it, and why its queue waits: %j', (actions, told) => {
+  const { runner, host, panel } = chatWithTask({}, [said('Pinta', { _taskPending: true })]);
+  host.setStopMark(true);
+  panel.queue = [{ msg: { role: 'user', content: 'Barre', text: 'Barre', ts: 1 } }];
+  runner.runs.takeUp(host, leftTurn('cut', { actions }));
+  expect(panel.history.at(-1)).toMatchObject({ content: expect.stringContaining(told), _unsafe: true });
+  expect(panel._nextTry).toMatchObject({ awaitsUser: true });
+});
+
 /** What the engine holds of the turn when the page dies at each wait. */
 const KILLS: [wait: string, left: LeftTurn['state'] | undefined][] = [
   ['context', undefined],

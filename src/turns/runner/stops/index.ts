@@ -14,6 +14,7 @@ import { PLAN_LARGO } from '../../../plans/index.ts';
 import { hasOpenTask } from '../chat-state.ts';
 import type { Parts, Stops } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
+import { holdBack } from '../queue/order.ts';
 import { createRecovery } from './recovery.ts';
 import { createResting } from './resting.ts';
 
@@ -33,10 +34,9 @@ export function stopTasks(history: readonly ChatMessage[]): void {
 }
 
 /** Keeps what a stopped chat was left with from starting when ▶ on a card lifts the stop of its chat. */
-function stopWhatIsLeft(host: ChatHost): void {
+function stopWhatIsLeft(host: ChatHost, parts: Parts): void {
   const history = host.history();
-  for (const { msg } of host.panel.queue) if (!msg._automatic) msg._atRest = true;
-  host.saveQueue();
+  holdBack(host, parts);
   const last = history.findLast(isVisible);
   if (last && lastIsUnanswered(history) && !esSoloSigue(last) && !last._sinLanzar) last._taskPending ??= true;
   stopTasks(history);
@@ -139,7 +139,7 @@ export function createStops(ports: RunnerPorts, parts: Parts): Stops {
         return false;
       }
       if (!host.keys().turn) return false;
-      if (isUserStopped(host)) stopWhatIsLeft(host);
+      if (isUserStopped(host)) stopWhatIsLeft(host, parts);
       lift(host);
       return host.panel._recoveredCheckpointId ? host.saveProven({}) : host.saveStopMark();
     },

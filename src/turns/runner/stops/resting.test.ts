@@ -11,6 +11,8 @@ const LIMIT = "You've hit your token limit — resets in 5 min";
 const TASK = 'Envía el informe a Ana';
 const ACTED = { actions: ['Running: mail ana'], safeToReplay: false as const };
 
+const OLD = { role: 'user', content: 'Borra los informes viejos de esta carpeta', ts: 1 } as const;
+
 type Scripted = Parameters<typeof openRunner>[0];
 type Chat = ReturnType<ReturnType<typeof openRunner>['chat']>;
 
@@ -101,7 +103,7 @@ test('a panel goes although its turn never ends, and the chat tells that nobody 
 });
 
 test('a reply that is being applied when its panel goes is kept whole, and nothing follows it', async () => {
-  const { chat, write, runner, asked, clock } = openChats();
+  const { chat, write, reopen, runner, asked, clock } = openChats();
   const first = chat();
   await write(first, TASK);
   await write(first, 'Borra el informe');
@@ -119,9 +121,20 @@ test('a reply that is being applied when its panel goes is kept whole, and nothi
     'Enviado.',
   );
   expect([asked.length, first.panel.queue.length]).toEqual([1, 1]);
+
+  const next = await reopen(first);
+  await runner.stops.clearUserStoppedDurably(next.host);
+  expect(next.panel._nextTry?.reason).toMatch(/^En pausa: tus mensajes/);
 });
 
-const OLD = { role: 'user', content: 'Borra los informes viejos de esta carpeta', ts: 1 } as const;
+test('a cut reply of long ago waits for "continúa" in a chat that is opened', async () => {
+  const { chat, runner, asked, clock } = openChats();
+  const { host, panel } = chat([OLD, { role: 'assistant', content: 'Llevo la mitad', ts: 2 }]);
+  host.setPendingContinuation({ acts: [], dirs: [] });
+  runner.resume.resumeOpened(host);
+  await clock.advance(HOUR);
+  expect([asked.length, panel._nextTry?.reason]).toEqual([0, expect.stringContaining('«continúa»')]);
+});
 
 const CUT = { role: 'assistant', content: '⚠ Claude exited 1', ts: 2 } as const;
 
@@ -151,6 +164,18 @@ test.each<[string, object, ...ChatMessage[]]>([
   await asked.at(-1)?.answer('Pintado.\n@@ZUV:kanban_done:[k]@@\n@@ZUV:summary:Pintado@@');
   await write(later, '¿Qué hay aquí?');
   expect(later.panel._turnTaskUsers?.map(({ content }) => content)).toEqual(['¿Qué hay aquí?']);
+});
+
+test.each([
+  ['goes on', 'e1', 1],
+  ['rests once the card was played again', 'e2', 0],
+])('the task of a card at work, in a chat that is opened, %s', async (_name, executionId, turns) => {
+  const board = memoryBoard([card('k', { agentConvId: 'c1', runState: 'running', executionId })]);
+  const { chat, runner, asked, clock } = openChats({ board });
+  const kbCardSnaps = { k: { title: 'k', content: '', executionId: 'e1' } };
+  runner.resume.resumeOpened(chat([{ ...OLD, kbCard: 'k', kbCardSnaps, _taskPending: true }]).host);
+  await clock.advance(MINUTE);
+  expect(asked.length).toBe(turns);
 });
 
 test('▶ on a card starts nothing that its user had left in the queue of a chat at rest', async () => {

@@ -19,7 +19,7 @@ export function createResting({ api, clock, toast }: RunnerPorts, parts: Parts):
   function rest(host: ChatHost): void {
     const { panel } = host;
     if (hasWorkLeft(host, parts)) {
-      const isOpen = lastIsUnanswered(host.history()) || canContinue(host, parts);
+      const isOpen = panel.queue.length === 0 || lastIsUnanswered(host.history()) || canContinue(host, parts);
       panel._nextTry = { reason: isOpen ? LEFT_OPEN : LEFT_WAITING, awaitsUser: true };
     }
     host.showRest();
@@ -37,9 +37,9 @@ export function createResting({ api, clock, toast }: RunnerPorts, parts: Parts):
   async function cutTurn(host: ChatHost, reason: string): Promise<void> {
     const { panel } = host;
     if (panel.busy && panel.reqId) {
-      parts.stops.markUserStopped(host);
+      const saving = parts.stops.markUserStoppedDurably(host);
       api.abort(panel.reqId, reason);
-      void parts.stops.markUserStoppedDurably(host).then((isSaved) => isSaved || toast(STOP_NOT_SAVED, NOTICE_MS));
+      void saving.then((isSaved) => isSaved || toast(STOP_NOT_SAVED, NOTICE_MS));
     }
     const ended = parts.runs.ended(host);
     await within(clock, waits.lastWords, ended, undefined);
