@@ -67,7 +67,7 @@ test.each<[string, (folder: string) => Fields]>([
     const folder = join(t.world.folder, 'tasks');
     mkdirSync(folder);
     writeFileSync(join(folder, 't0.output'), '');
-    const { result: outcome } = t.run(
+    const { result: outcome, progress } = t.run(
       [
         event(tellsPlace(t.world.folder)),
         tasks('Entrenar el modelo'),
@@ -79,9 +79,12 @@ test.each<[string, (folder: string) => Fields]>([
     );
     await t.hangs();
     await t.awaitsTimer(waits.backgroundLook);
+    const signsOfLife = () => progress.filter(({ summary }) => !summary).length;
     for (let minute = 0; minute < 60; minute++) await t.clock.advance(MINUTE);
+    expect(signsOfLife()).toBe(1);
     writeFileSync(join(folder, 't0.output'), 'época 1');
     for (let minute = 0; minute < 119; minute++) await t.clock.advance(MINUTE);
+    expect(signsOfLife()).toBe(2);
     expect(t.context.services.clock.now()).toBeGreaterThan(0);
     let ended = false;
     void outcome.then(() => {

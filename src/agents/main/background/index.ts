@@ -68,7 +68,9 @@ export function createBackground(context: MainContext, processes: Pick<Processes
         return;
       }
       const moves = tracker.avanza();
-      if (tracker.vivos() === 0 || moves) stall = 0;
+      // Otherwise the silence of an agent that waits would count as that of one that hangs.
+      if (moves) onProgress({ tokens: 0 });
+      if (tracker.vivos() === 0 || moves !== false) stall = 0;
       else if (isAwake) stall++;
       if (stall < STALL) return;
       isStalled = true;

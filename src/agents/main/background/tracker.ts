@@ -18,8 +18,8 @@ export interface Tracker {
   resultado(text: string): boolean;
   /** The verdict on the latest result. */
   interino(): boolean;
-  /** Whether anything has moved since the last call. True where that cannot be seen. */
-  avanza(): boolean;
+  /** Whether anything has moved since the last call. Undefined where that cannot be seen. */
+  avanza(): boolean | undefined;
   vivos(): number;
   descr(): string;
 }
@@ -102,7 +102,8 @@ export function rastreador(
       const now = { worked, signature: folder ? signature() : undefined };
       const before = seen;
       seen = { worked, signature: now.signature ?? before.signature };
-      return now.signature === undefined || worked !== before.worked || now.signature !== before.signature;
+      if (worked !== before.worked) return true;
+      return now.signature === undefined ? undefined : now.signature !== before.signature;
     },
     vivos: () => tasks.size,
     descr() {

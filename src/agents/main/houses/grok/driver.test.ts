@@ -143,13 +143,14 @@ describe('a stop', () => {
     const child = newChild(11);
     const { play, stop, clock, ports, expectNothingLeft } = openDriver(({ onChild }) => {
       onChild(child);
-      return new Promise((_, reject) => child.once('close', () => reject(new Error('killed'))));
+      const killed = Object.assign(new Error('killed'), { actions: ['edit'] });
+      return new Promise((_, reject) => child.once('close', () => reject(killed)));
     });
     ports.processes.segadoInmediato.mockImplementation((ended) => ended.emit('close'));
     const running = play();
     await clock.advance(0);
     stop();
-    expect(await running).toMatchObject({ ...STOPPED, hadAction: true, safeToReplay: false });
+    expect(await running).toMatchObject({ ...STOPPED, actions: ['edit'], hadAction: true, safeToReplay: false });
     expectNothingLeft();
   });
 

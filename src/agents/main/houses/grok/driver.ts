@@ -82,8 +82,8 @@ export function createGrokDriver({ services, modes }: MainContext, ports: GrokDr
         ? stopped(readOnly, result.actions)
         : answered({ ...result, text: withoutSecrets(result.text ?? '', tokensOf(env, lease)) });
     } catch (failure) {
-      if (isAborted()) return stopped(readOnly);
       const { error = '', ...result } = failed(failure, readOnly);
+      if (isAborted()) return stopped(readOnly, result.actions);
       return { ...result, error: withoutSecrets(error, secretsOf(env, lease)) };
     } finally {
       if (reqId) removeRun(reqId, entry);

@@ -116,20 +116,16 @@ export function createMuseDriver({ services: { fs, clock } }: MainContext, ports
       );
       child.on('close', (code, signal) => {
         cancelWaitForExit?.();
-        if (aborted) return resolve({ text: '', aborted: true, hadAction: !readOnly });
         const told = reader.fin();
         const report = { ...told, text: conceal(told.text), reason: conceal(told.reason) };
         const { text, tokens, model, actions } = report;
+        // Of a tool that still ran at a cut, the stream has not told.
+        const known = actions.length > 0 ? [...actions, ACCIONES_INCOMPLETAS] : [];
+        if (aborted) return resolve({ text: '', aborted: true, actions: known, hadAction: !readOnly });
         const isRefused = readOnly && report.vistas.length > 0;
         if (!isRefused && !stayed && cortadoDesdeFuera(code, signal, stderr.text)) {
-          // Of a tool that still ran, the stream has not told.
-          const known = actions.length > 0 ? [...actions, ACCIONES_INCOMPLETAS] : [];
-          return resolve({
-            error: errorDeCorteExterno(signal).message,
-            externalKill: true,
-            actions: known,
-            ...doubtful,
-          });
+          const error = errorDeCorteExterno(signal).message;
+          return resolve({ error, externalKill: true, actions: known, ...doubtful });
         }
         if (isRefused || !text.trim()) {
           return resolve(failedRun(report, readOnly, code, conceal(stderr.text)));

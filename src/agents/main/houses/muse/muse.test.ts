@@ -153,8 +153,9 @@ test.each<[string, string, object]>([
   expect(await t.run()).toMatchObject(expected);
 });
 
+const edited = event('tool.result', { correlation_facts: { tool_name: 'edit_file', outcome: 'success' } });
+
 test('a run that the system ends tells what it had done, and is never repeated after that', async () => {
-  const edited = event('tool.result', { correlation_facts: { tool_name: 'edit_file', outcome: 'success' } });
   const t = await open(`${edited}; kill -9 $$`);
   const acted = { actions: ['edit_file'], hadAction: true, safeToReplay: false };
   // A tool that still ran has told nothing.
@@ -182,13 +183,14 @@ test.each<[string, string, object]>([
   expect(await inTurnScope(scope, t.run)).toMatchObject(shown);
 });
 
-test('a stop ends the run, and a bad model starts none', async () => {
-  const t = await open('exec sleep 600');
+test('a stop ends the run, which tells what it had done, and a bad model starts none', async () => {
+  const t = await open(`${edited}; exec sleep 600`);
   const onProgress = vi.fn();
   const running = t.run({ reqId: 'r1', onProgress });
-  await new Promise((next) => setTimeout(next, 50));
+  await expect.poll(() => onProgress.mock.calls).not.toEqual([]);
   killRunsOf('r1');
-  expect(await running).toMatchObject({ text: '', aborted: true, hadAction: true });
+  const actions = ['edit_file', ACCIONES_INCOMPLETAS];
+  expect(await running).toMatchObject({ text: '', aborted: true, actions, hadAction: true });
   expect(await t.run({ model: 'meta:.x' })).toMatchObject({ error: 'Meta model id is invalid', safeToReplay: true });
   expect(readdirSync(join(t.home(), 'tmp'))).toEqual(['.zuv']);
 });
