@@ -33,6 +33,11 @@ test('a parked card goes back to work with the order that names it', () => {
 test.each<[what: string, cards: KanbanCard[], history: ChatMessage[]]>([
   ['a bare "go on" follows', [parked('a')], [task('Pinta', { kbCardIds: ['a'] }), user('sigue')]],
   [
+    'a bare "go on" follows a stop, before which it already rested',
+    [parked('a', { revisarMotivo: 'sin avance' })],
+    [task('Pinta', { kbCardIds: ['a'], _taskStopped: true }), user('sigue')],
+  ],
+  [
     'another card of the task is at work',
     [parked('a'), card('b', { ...own, runState: 'running' })],
     [user('Pinta', { kbCardIds: ['a', 'b'] })],

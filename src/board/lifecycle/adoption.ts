@@ -6,6 +6,7 @@ import type { ChatMessage } from '../../conversations/records.ts';
 import { kbRealBoardOf } from '../live/general.ts';
 import type { Board } from '../records.ts';
 import type { LifecyclePorts } from './ports.ts';
+import { AGENT_STOPPED } from './reasons.ts';
 import { type BoardPhoto, openCardOf, photoOf, takeBack, wayBack } from './take-back.ts';
 
 export interface Parked {
@@ -24,16 +25,19 @@ export function createAdoption(ports: LifecyclePorts, { isParked, asIfAtWork }: 
   function parkedTasks(host: ChatHost, history: readonly ChatMessage[]): Map<ChatMessage, string[]> {
     const parked = new Map<ChatMessage, string[]>();
     const last = history.findLast(isVisible);
-    // A bare "go on" never means what rests.
-    if (!last || tasks.esSoloSigue(last)) return parked;
+    if (!last) return parked;
+    // A bare "go on" means what was stopped with the agent, and nothing else that rests.
+    const isResumed = tasks.esSoloSigue(last);
     for (const task of history) {
       const isAsked = task._taskPending || task === last;
-      if (task.role !== 'user' || !isAsked || task._taskStopped || task._taskWaitingUser) continue;
+      const isMeant = Boolean(task._taskStopped) === isResumed;
+      if (task.role !== 'user' || !isAsked || !isMeant || task._taskWaitingUser) continue;
       const cardIds = tasks.taskCardIds([task], true, true);
       if (cardIds.length === 0 || !cardIds.every(isParked)) continue;
       const open = cardIds.filter((cardId) => {
         const card = openCardOf(live.KB, host, cardId);
-        return card && !card.waitingForUser && !tasks.isOfAnotherRun(task, card);
+        if (!card || card.waitingForUser || tasks.isOfAnotherRun(task, card)) return false;
+        return !isResumed || card.revisarMotivo === AGENT_STOPPED;
       });
       if (open.length > 0) parked.set(task, open);
     }

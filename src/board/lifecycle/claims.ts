@@ -61,15 +61,19 @@ export function createClaims({ live, clock, tasks, save, repaint }: LifecyclePor
       (task) =>
         task.role === 'user' &&
         task._taskPending &&
-        !task._taskStopped &&
         tasks.taskCardIds([task], true, true).includes(card.id) &&
         !tasks.isOfAnotherRun(task, card),
     );
 
-  /** Ends the card's question: its agent has found the answer in what the user has said since. */
-  function endQuestion(card: KanbanCard, history: readonly ChatMessage[]): void {
-    if (!card.waitingForUser) return;
-    for (const task of pendingTasks(card, history)) tasks.endWait(task, card.id);
+  /**
+   * Ends what held the card's task, be it a question or the user's stop: its agent has gone on with it by what the user
+   * has said since.
+   */
+  function release(card: KanbanCard, history: readonly ChatMessage[]): void {
+    for (const task of pendingTasks(card, history)) {
+      if (task._taskStopped) task._taskStopped = false;
+      tasks.endWait(task, card.id);
+    }
     delete card.waitingForUser;
   }
 
@@ -86,7 +90,7 @@ export function createClaims({ live, clock, tasks, save, repaint }: LifecyclePor
         .filter((card) => card.runState !== 'done' && pendingTasks(card, history).length > 0);
       if (reclaimed.length === 0) return;
       for (const card of reclaimed) {
-        endQuestion(card, history);
+        release(card, history);
         takeBack(live.KB, card, clock);
         Object.assign(card, { noAutoRecover: false, updatedAt: clock.now() });
         giveBudgetBack(card);

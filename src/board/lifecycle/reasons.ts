@@ -5,6 +5,9 @@ export const ANSWER_FIRST = 'responde en su chat: ';
 /** What earlier versions said in its place. */
 export const OLD_ANSWER_FIRST = 'responde y pulsa ▶: ';
 
+/** "continúa" in its chat takes the card up again, too. */
+export const AGENT_STOPPED = 'detuviste su agente: revisa lo hecho y pulsa ▶ para seguir';
+
 export const LEFT_UNFINISHED = 'quedó a medias; revisa lo hecho y pulsa ▶ para seguir, o márcala como hecha';
 
 /** Earlier versions reviewed cards by themselves. */

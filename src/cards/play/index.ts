@@ -7,6 +7,7 @@ import { putOnTop } from '../../board/live/order.ts';
 import { kbTeEspera } from '../../board/live/phase.ts';
 import type { BoardDocument, KanbanCard } from '../../board/records.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
+import { sortWaiting } from '../../turns/runner/queue/order.ts';
 import { t } from '../../ui/strings.ts';
 import type { CardParts, Play } from '../parts.ts';
 import type { CardPorts } from '../ports.ts';
@@ -73,13 +74,19 @@ export function createPlay(ports: CardPorts, parts: CardParts): Play {
 
   const isComing = (card: KanbanCard, hosts: readonly ChatHost[]) => hosts.some((host) => isNext(host, card, board));
 
-  /** Whether the user's answer to the card waits until its agent has time. It takes the card up where that stopped. */
+  /**
+   * Whether the user's answer to the card waits until its agent has time. It takes the card up where that stopped. One
+   * that waits for the user himself, such as in a stopped chat, starts nothing.
+   */
   const isAnswered = (card: KanbanCard, hosts: readonly ChatHost[]) =>
     kbTeEspera(card) &&
     hosts.some(
       (host) =>
         host.isAgentOf(card) &&
-        host.panel.queue.some(({ msg }) => !msg._automatic && (msg.ts ?? 0) > (card.aparcadaEn ?? 0)),
+        !runner.stops.isUserStopped(host) &&
+        sortWaiting(host.panel.queue, host.history()).next.some(
+          ({ msg }) => !msg._automatic && (msg.ts ?? 0) > (card.aparcadaEn ?? 0),
+        ),
     );
 
   /** Whether ▶ starts the card. It undoes a stop by the user, but never sets a second turn on what is worked on. */

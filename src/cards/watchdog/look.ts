@@ -101,7 +101,7 @@ export function createLook({ board, chats, clock, runner, spaces }: CardPorts, p
         return stalled.has(card.id);
       },
       get isStopped() {
-        return !isManagers && ofChat(isStopped, Boolean(known.get(card.agentConvId ?? '')?.userStopped));
+        return !isManagers && ofChat(isStopped, Boolean(known.get(card.agentConvId)?.userStopped));
       },
       get isAtWork() {
         return parts.owners.kbCardWorking(card) || kbSuAgenteSigue(hosts, card);

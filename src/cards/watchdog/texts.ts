@@ -3,6 +3,7 @@
 import { beginningOf } from '../../base/prose.ts';
 import type { CardBoard } from '../../board/card-board.ts';
 import { KB_CIERRE_CLARO_ES } from '../../board/lifecycle/claims.ts';
+import { AGENT_STOPPED } from '../../board/lifecycle/reasons.ts';
 import type { KanbanCard } from '../../board/records.ts';
 
 type Named = Pick<KanbanCard, 'id' | 'title'>;
@@ -64,7 +65,7 @@ export const kbGroupVerifyText = (card: Named) => `${VERIFY_GROUP}\n${taskBullet
 export const kbGroupNudgeText = (card: Named) => `${NUDGE_GROUP}\n${taskBullet(card)}`;
 
 export const REASONS = {
-  stopped: 'detuviste su agente: revisa lo hecho y pulsa ▶ para seguir',
+  stopped: AGENT_STOPPED,
   failed: 'no pudo seguir: mira el aviso en su chat y pulsa ▶',
   noAgent: 'su agente ya no existe: revisa el trabajo y pulsa ▶ para seguir',
   notOpened: 'su agente no se pudo abrir: revisa y pulsa ▶ para seguir',
