@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { launchApp, startApp } from '../../test/app.ts';
 import { attach, DEBUGGING_PORT } from '../../test/attach.ts';
+import { rewriteLayout, storedWorkspaces } from '../../test/desk.ts';
 import { applicationOf, currentKit } from '../../test/kit.ts';
 import { isRunning } from '../../test/processes.ts';
 import { errorLog, pointAtRoot } from '../../test/profile.ts';
@@ -62,12 +63,12 @@ test('a root that was moved and renamed is found again, and the stored paths fol
   const first = await startApp({ signedIn: true });
   const { world } = first;
   const space = (root: string) => ({ folder: `${root}/a`, name: `${world.root}-backup` });
-  await first.page.evaluate(
-    (change) => Object.assign(window.zuv.workspaceState.WORKSPACES[0] ?? {}, change),
-    space(world.root),
-  );
   await first.control.choose('Telvano', 'Salir de Telvano');
   expect(await first.exitCode).toBe(0);
+  rewriteLayout(
+    world,
+    storedWorkspaces(world).map((workspace) => ({ ...workspace, ...space(world.root) })),
+  );
 
   const moved = join(world.home, 'Desktop', 'Renamed');
   mkdirSync(join(moved, '..'));
