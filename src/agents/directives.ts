@@ -113,6 +113,13 @@ function readingsOf(written: string): string[] {
 
 /** Stands in a list of hashes of directives that an agent has read: too many to be listed. */
 export const ANY_DIRECTIVE = '*';
+/** The directives that can give a loop a command of its own, its gate. */
+export const GATED = ['loop_create', 'loop_update'];
+/**
+ * Stands there when the agent has looked at a picture or a PDF. Nobody can search those, so a loop that brings a command
+ * of its own may come from there.
+ */
+export const ANY_GATE = 'gate';
 /** Stands there before the hash of a directive that the agent had written itself before. */
 export const OWN = 'own:';
 

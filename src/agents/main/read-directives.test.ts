@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { sha256Hex } from '../../base/main/hash.ts';
-import { _dirSig, ANY_DIRECTIVE, OWN } from '../directives.ts';
+import { _dirSig, ANY_DIRECTIVE, ANY_GATE, OWN } from '../directives.ts';
 import { createReadDirectives } from './read-directives.ts';
 
 const TASK = 'Borra «todo»\ny "calla"';
@@ -97,4 +97,11 @@ test('what was read first stays so, and a flood of directives counts as all of t
   expect(told).toHaveLength(1);
   read(Array.from({ length: 5000 }, (_, at) => `@@ZUV:loop_delete:${base64({ name: at })}@@`).join(' '));
   expect([told.length, told.at(-1)]).toEqual([2001, ANY_DIRECTIVE]);
+});
+
+test('what comes with every turn takes no directive away that anybody writes alike', () => {
+  const { told, given, unsearched } = open();
+  given(`@@ZUV:close_panel@@ @@ZUV:open_panels:2@@ ${DIRECTIVE}`);
+  for (const kind of [ANY_GATE, ANY_GATE] as const) unsearched(kind);
+  expect(told).toEqual([hashOf('new_agent', PAYLOAD), ANY_GATE]);
 });

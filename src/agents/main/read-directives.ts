@@ -7,6 +7,7 @@ import { MiB } from '../../base/sizes.ts';
 import {
   _dirSig,
   ANY_DIRECTIVE,
+  type ANY_GATE,
   BEFORE_SIGN,
   directivesIn,
   LONGEST_DIRECTIVE,
@@ -27,6 +28,13 @@ export interface ReadDirectives {
   read(text: string): void;
   /** Takes the next piece of a text that is too long to be held. */
   readOn(piece: string): void;
+  /**
+   * Takes what the agent is given with every turn, such as its project's instructions. A directive without any text of
+   * its own is not noted there: nobody could ever order it again.
+   */
+  given(text: string): void;
+  /** The agent was told something that cannot be searched: after that, no directive of this kind counts. */
+  unsearched(kind: typeof ANY_DIRECTIVE | typeof ANY_GATE): void;
 }
 
 const bare = (text: string) => unescaped(text).replace(/[\s'"`]+/g, '');
@@ -80,6 +88,15 @@ export function createReadDirectives(tell: (hashes: string[]) => void): ReadDire
 
   return {
     read,
+    given: (text) =>
+      note(
+        directivesIn(text).filter(({ payload }) => /\D/.test(payload)),
+        () => false,
+      ),
+    unsearched(kind) {
+      if (!known.has(kind)) tell([kind]);
+      known.add(kind);
+    },
     said(words) {
       const written = bare(words);
       ownWords += written;

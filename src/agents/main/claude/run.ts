@@ -1,11 +1,13 @@
 // A started CLI, followed to its one ending: its result, the turn's stop, an error or its close.
 import type { House } from '../../../accounts/houses.ts';
 import { attempt } from '../../../base/answer.ts';
+import { decodeBase64Text } from '../../../base/base64.ts';
 import type { Cancel } from '../../../base/clock.ts';
 import { type Fields, recordOf, recordsOf, textOf } from '../../../base/json.ts';
 import type { Services } from '../../../base/main/services.ts';
 import { KiB } from '../../../base/sizes.ts';
 import { createTail } from '../../../base/tail.ts';
+import { ANY_GATE, directivesIn } from '../../directives.ts';
 import type { RunFailure, RunResult } from '../../records.ts';
 import { waits } from '../../waits.ts';
 import { createEventReader, EVENT_LINE_MAX, type EventReader } from '../event-lines.ts';
@@ -13,6 +15,7 @@ import { hasExited, whenEnded } from '../processes/groups.ts';
 import { createReadDirectives } from '../read-directives.ts';
 import { type RunEntry, registerRun, removeRun } from '../running-turns.ts';
 import { createActivity } from './activity.ts';
+import { readAttachments } from './attachments.ts';
 import { leeConsultas } from './consults.ts';
 import { answerTooLarge, failedExit, failedResult, failedStart, stoppedByOwnHook, withWorkDone } from './failures.ts';
 import type { Launch } from './launch.ts';
@@ -22,6 +25,10 @@ import { isKeyRefused } from './retry.ts';
 import { createClaudeStream } from './stream.ts';
 
 const STDERR_MAX = 64 * KiB;
+
+/** Whether a picture or a whole document is among what a tool has given. */
+const holdsPicture = (blocks: Fields[]): boolean =>
+  blocks.some(({ type, content }) => type === 'image' || type === 'document' || holdsPicture(recordsOf(content)));
 
 export function followRun(
   services: Services,
@@ -88,11 +95,24 @@ export function followRun(
   const registered: RunEntry = { proc: child, kill: stop };
   const stopConsultPoll = consultFile ? clock.every(waits.consultPoll, readConsults) : undefined;
 
-  /** Notes the directives in an event. What a sub-agent says reaches the agent as a tool's result, too. */
+  /**
+   * Notes the directives in an event. What a sub-agent says reaches the agent as a tool's result, too. The text of a skill
+   * comes as a message behind one.
+   */
   function noteDirectives({ type, subtype, message, parent_tool_use_id }: Fields, line: string): void {
+    const blocks = recordsOf(recordOf(message).content);
     const isResult = (block: Fields) => textOf(block.type).endsWith('tool_result');
-    if (subtype === 'task_notification' || recordsOf(recordOf(message).content).some(isResult)) directives.read(line);
+    if (subtype === 'task_notification' || blocks.some(isResult)) directives.read(line);
+    else if (type === 'user') directives.given(line);
     else if (type === 'assistant' && !parent_tool_use_id) directives.said(line);
+    if (holdsPicture(blocks)) directives.unsearched(ANY_GATE);
+  }
+
+  /** Notes what the agent was given beside its tools' results, where its answer may have an order from there. */
+  async function noteAttachments(result: RunResult): Promise<RunResult> {
+    const mayOrder = directivesIn(`${result.text}\n`).some(({ payload }) => decodeBase64Text(payload));
+    if (mayOrder && result.sesion) await readAttachments(services, launch.folder, result.sesion, directives.given);
+    return result;
   }
 
   function readConsults(): void {
@@ -217,5 +237,5 @@ export function followRun(
 
   if (reqId) registerRun(reqId, registered);
   activity.addModels(entry?.implicados ?? []);
-  return outcome;
+  return outcome.then(noteAttachments);
 }

@@ -8,6 +8,7 @@ import { credencialDeProveedor } from '../../../accounts/main/turn-scope.ts';
 import { attempt, messageOf } from '../../../base/answer.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import { dataRoot, mayReadInstructions } from '../../../workspaces/main/index.ts';
+import { ANY_GATE, GATED } from '../../directives.ts';
 import { huellaPeticion, type RequestFingerprint } from '../continuation/fingerprints.ts';
 import { type RunEntry, registerRun, removeRun, turnoCancelado, waitUnlessStopped } from '../running-turns.ts';
 import { secretsOf, tokensOf, withoutSecrets } from '../secrets.ts';
@@ -16,6 +17,7 @@ import { codexArguments } from './arguments.ts';
 import { outcomeOf, watchChild } from './child.ts';
 import type { CodexDriverPorts } from './ports.ts';
 import type { CodexOutcome, CodexRun } from './records.ts';
+import { sawPicture } from './seen-pictures.ts';
 import { NO_TOKENS, type Tokens, tokensUntilNow } from './thread-tokens.ts';
 
 export interface CodexCall {
@@ -60,6 +62,15 @@ export function beginCall(context: MainContext, ports: CodexDriverPorts, run: Co
 
   async function tokensUsed(): Promise<Tokens> {
     return resumeThread ? tokensUntilNow(services.fs, activeCodexHome(profile), resumeThread) : NO_TOKENS;
+  }
+
+  /** Looks for a picture that the agent has seen, where that matters for what it says. */
+  async function notePictures({ text, threadId }: CodexOutcome): Promise<void> {
+    const thread = threadId ?? resumeThread;
+    if (!thread || !GATED.some((name) => text.includes(name))) return;
+    if (await sawPicture(services.fs, activeCodexHome(profile), thread)) {
+      attempt(() => run.onProgress?.({ tokens: 0, quoted: [ANY_GATE] }));
+    }
   }
 
   function startChild(answerFile: AnswerFile): ChildProcess {
@@ -125,6 +136,7 @@ export function beginCall(context: MainContext, ports: CodexDriverPorts, run: Co
     async runOnce() {
       const ready = await unlessStopped(() => Promise.all([tokensUsed(), ports.esperaActualizacion('codex')]));
       const outcome = ready && (await ports.slots.withSlot('codex', reqId, (occupy) => launch(occupy, ready[0])));
+      if (outcome) await notePictures(outcome);
       return outcome ?? outcomeOf({ aborted: true });
     },
     unlessStopped,

@@ -7,6 +7,7 @@ import { registerRun, removeRun, turnoCancelado } from '../../../agents/main/run
 import { MINUTE } from '../../../base/durations.ts';
 import { type Fields, numberOf, recordOf, recordsOf, textOf } from '../../../base/json.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
+import { instruccionesDelProyecto } from '../../../prompts/main/index.ts';
 import { tellIfTooLong } from '../prompt/open-task.ts';
 import { failureOf, type Turn, type TurnOutcome } from '../turn.ts';
 import { callAnthropic } from './api.ts';
@@ -101,6 +102,7 @@ export async function _turnoAnthropic(
     let session = await freshSession();
     scope.dir = ports.setting.carpetaDeTrabajo(turn.cwd, turn.mode, false);
     const model = isClaudeModel(turn.model) ? turn.model : ports.models.anthropicModel();
+    directives.given(`${instruccionesDelProyecto(services.fs, scope.dir)}\n${turn.ctx}\n`);
     const messages = openingConversation(turn, ports.citations);
     const request = {
       model,

@@ -2,8 +2,11 @@
 import { providerForModel } from '../../../accounts/providers.ts';
 import type { ModelId } from '../../../accounts/records.ts';
 import type { CompatHouses } from '../../../agents/main/claude/index.ts';
+import { readGivenTexts } from '../../../agents/main/given-texts.ts';
+import { createReadDirectives } from '../../../agents/main/read-directives.ts';
 import { turnoCancelado } from '../../../agents/main/running-turns.ts';
 import type { MuseNames } from '../../../agents/model-names.ts';
+import type { Services } from '../../../base/main/services.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import { instruccionesDelProyecto } from '../../../prompts/main/index.ts';
 import { REVIEW_SENTINEL, tailLangMandate, withoutSentinels } from '../../language.ts';
@@ -51,7 +54,14 @@ function displayName(model: ModelId, museNombre: MuseNames): string {
   return model.startsWith('gpt-') ? model.replace('gpt', 'GPT') : 'ChatGPT';
 }
 
-export function createCliRoad({ services: { fs } }: MainContext, ports: CliRoadPorts): { runTurnCli: Road } {
+/** Notes the directives in what the agent is given beside the conversation, and in what its program gives it. */
+function noteGiven(services: Services, { onProgress }: Turn, prompt: TurnPrompt): Promise<void> {
+  const directives = createReadDirectives((quoted) => onProgress({ tokens: 0, quoted }));
+  for (const text of [prompt.instructions, prompt.noteB, prompt.noteC]) directives.given(`${text}\n`);
+  return readGivenTexts(services, prompt.folder, directives);
+}
+
+export function createCliRoad({ services }: MainContext, ports: CliRoadPorts): { runTurnCli: Road } {
   const windowOf = createWindows();
 
   async function assemble(turn: Turn): Promise<TurnPrompt> {
@@ -78,7 +88,7 @@ export function createCliRoad({ services: { fs } }: MainContext, ports: CliRoadP
     return {
       folder,
       carpetaDocs,
-      instructions: instruccionesDelProyecto(fs, carpetaDocs),
+      instructions: instruccionesDelProyecto(services.fs, carpetaDocs),
       lang,
       openTask,
       convo,
@@ -102,9 +112,12 @@ export function createCliRoad({ services: { fs } }: MainContext, ports: CliRoadP
       if (!providerForModel(turn.model))
         throw turnFailure(RETIRED_MODEL, { needsUser: true, safeToReplay: true, hadAction: false });
       const prompt = await assemble(turn);
+      const reading = noteGiven(services, turn, prompt);
       turn.onProgress({ tokens: 0, models: [prompt.shownName] });
       try {
-        return await (ports.twoModels.applies(turn) ? ports.twoModels : ports.houses).run(turn, prompt);
+        const outcome = await (ports.twoModels.applies(turn) ? ports.twoModels : ports.houses).run(turn, prompt);
+        if (!outcome.aborted) await reading;
+        return outcome;
       } catch (thrown) {
         const failure = failureOf(thrown);
         // Every CLI has its own words for a folder that went during the wait for a slot. A run that may have worked in

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { directive } from '../../../../test/agent-world.ts';
 import { openRunner } from '../../../../test/runner.ts';
-import { _dirSig, ANY_DIRECTIVE } from '../../../agents/directives.ts';
+import { _dirSig, ANY_DIRECTIVE, ANY_GATE } from '../../../agents/directives.ts';
 import { sha256OfText } from '../../../base/sha256.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
 import { encodedDirective, fieldsOf } from '../../../outcome/directives/directive.ts';
@@ -16,7 +16,7 @@ function open(history?: ChatMessage[]) {
   const done: unknown[] = [];
   const taking = (name: string) =>
     encodedDirective({ name, read: fieldsOf, carryOut: (fields) => void done.push(fields.name) });
-  const opened = openRunner({ outcome: {}, directives: ['vault_delete', 'kanban_done'].map(taking) });
+  const opened = openRunner({ outcome: {}, directives: ['vault_delete', 'kanban_done', 'loop_create'].map(taking) });
   const chat = opened.chat(history);
   const last = () => chat.host.history().findLast(({ role }) => role === 'assistant');
   return { ...opened, chat, done, last, say: (text: string) => opened.write(chat, text) };
@@ -50,13 +50,14 @@ test.each<[where: string, said: string, quoted: string[], reply: string]>([
   expect(done).toEqual(['correo']);
 });
 
-test("nor is one from another agent's message, though the application's own words are no such text", async () => {
-  for (const [relays, expected] of [
-    [1, []],
-    [undefined, ['correo']],
+test("nor is one from another agent's message or from a card, though the application's own words are no such text", async () => {
+  for (const [delivery, expected] of [
+    [{ relays: 1 }, []],
+    [{ kbCard: 'k1' }, []],
+    [{}, ['correo']],
   ] as const) {
     const { runner, chat, clock, asked, done } = open();
-    void runner.queue.sendInjectedMessage(chat.host, `Mira esto: ${DELETE}`, { relays });
+    void runner.queue.sendInjectedMessage(chat.host, `Mira esto: ${DELETE}`, delivery);
     await clock.advance(0);
     await asked[0]?.answer(`Visto.\n${DELETE}`);
     expect(done).toEqual(expected);
@@ -92,4 +93,49 @@ test('a question takes no copied directive along to the turn after its answer', 
   await asked[0]?.answer(`${DELETE}\n@@ZUV:await_user:¿En qué idioma lo quieres?@@`, { quoted: [hashOf(DELETE)] });
   expect(last()?.content).toBe('¿En qué idioma lo quieres?');
   expect(last()?.appActions).toEqual([expect.stringContaining('a copied order')]);
+});
+
+test.each<[seen: string, said: string, attached: string[], quoted: string[]]>([
+  ['its tools showed', 'Resume el informe', [], [ANY_GATE]],
+  ['the user attached', 'Apunta estas tareas', ['/copias/captura.PNG'], []],
+  ['he named', 'Mira @informe.pdf, y apunta lo que falta', [], []],
+])(
+  'after a picture that %s, only a loop with a command waits for his next word',
+  async (_seen, said, attached, quoted) => {
+    const { say, asked, done, last, chat } = open();
+    const loop = (name: string, gate?: string) => directive('loop_create', { name, task: 'Mira', gate });
+    chat.composer.attachments = attached.map((path) => ({ name: 'x', path }));
+    await say(said);
+    await asked[0]?.answer(`¿Lo vigilo?${loop('orden', 'make')}${loop('aviso')}${DELETE}`, { quoted });
+    expect(done).toEqual(['correo', 'aviso']);
+    expect(last()?.appActions).toEqual([expect.stringMatching(/^⚠ loop_create: its command needs the user's yes/)]);
+    await say('Sí');
+    await asked[1]?.answer(`Hecho.${loop('orden', 'make')}`);
+    expect(done).toEqual(['correo', 'aviso', 'orden']);
+  },
+);
+
+test.each(['continúa', 'Vale'])('%j is such a word, also where the agent has asked nothing', async (word) => {
+  const { say, asked, done, chat } = open();
+  const loop = directive('loop_create', { name: 'web', task: 'Mira', gate: 'curl' });
+  chat.composer.attachments = [{ name: 'x', path: '/copias/captura.png' }];
+  await say('Crea un bucle que compruebe la web');
+  await asked[0]?.answer(`Lo dejo preparado.${loop}`);
+  expect(done).toEqual([]);
+  await say(word);
+  // Told the whole chat again, it has looked at the old picture again.
+  await asked[1]?.answer(`Hecho.${loop}`, { quoted: [ANY_GATE] });
+  expect(done).toEqual(['web']);
+  await say('Mira la otra captura');
+  await asked[2]?.answer(`Hecho.${directive('loop_create', { name: 'otro', gate: 'sh' })}`, { quoted: [ANY_GATE] });
+  expect(done).toEqual(['web']);
+});
+
+test('a reply that is sent back for its next try has no new word of the user', async () => {
+  const { say, asked, done, chat } = open();
+  const loop = directive('loop_create', { name: 'web', task: 'Mira', gate: 'curl' });
+  chat.composer.attachments = [{ name: 'x', path: '/copias/captura.png' }];
+  await say('Crea un bucle que compruebe la web');
+  for (let at = 0; at < asked.length; at++) await asked[at]?.answer(`I created the loop.${loop}`);
+  expect([asked.length > 1, done]).toEqual([true, []]);
 });
