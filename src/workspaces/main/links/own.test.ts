@@ -70,14 +70,42 @@ const SHARED = { '.zuv/loops.json': '[]', '.zuv/prompts/web/a.md': 'x', '.zuv/sk
 test.each<[string, Files, string[]]>([
   ['had none yet', {}, []],
   ['is in use', { ...SHARED, '.zuv/b.jsonl': 'x', '.zuv/memory/MEMORY.md': 'x' }, Object.keys(SHARED)],
-  ['has rules of its own', { '.zuv/.gitignore': '*.md' }, ['.zuv/.gitignore', '.zuv/a.jsonl']],
+  ['came with rules of its own', { '.zuv/.gitignore': '# keep' }, ['.zuv/.gitignore']],
+  ['passes for that of a data root', { '.zuv/root-id': 'x' }, ['.zuv/root-id']],
+  ['came with a link to them', { rules: '*', '.zuv/.gitignore': '-> ../rules' }, ['.zuv/.gitignore', 'rules']],
 ])('what a commit takes from a `.zuv` that %s', async (_, files, taken) => {
-  const { app, linkProject } = setUp(files);
+  const { app, place, linkProject } = setUp(files);
   git(app, 'init', '-q');
   await linkProject(true);
-  put(app, { '.zuv/c/subagents/d.md': 'later' });
+  put(place, { 'c/subagents/d.md': 'later' });
   git(app, 'add', '-A');
   expect(git(app, 'diff', '--cached', '--name-only')).toEqual(taken);
+  expect(treeOf(fs.realpathSync(place))).toMatchObject(EARLIER);
+});
+
+test('whoever guesses at many places where agents may have worked gets no transcripts', async () => {
+  const { app, place, linkProject } = setUp({ '.zuv/.gitignore': '# keep' });
+  put(app, { '.zuv/b.jsonl': ['/Users/ana/Telvano/app', app].map((cwd) => JSON.stringify({ cwd })).join('\n') });
+  await linkProject(true);
+  expect(treeOf(place)).toEqual(EARLIER);
+});
+
+test('rules of their own keep no agents from what they remember', async () => {
+  const { app, place, linkProject } = setUp();
+  const isLinked = () => fs.existsSync(place) && fs.realpathSync(place) === fs.realpathSync(join(app, '.zuv'));
+  await linkProject(true);
+  // Claude deletes transcripts after a month.
+  fs.rmSync(join(app, '.zuv/a.jsonl'));
+  put(app, { '.zuv/.gitignore': '*.md', '.zuv/memory/MEMORY.md': 'learned' });
+  await linkProject(true);
+  expect(isLinked()).toBe(true);
+
+  // Renamed, its place at home has another name.
+  put(app, { '.zuv/b.jsonl': `${JSON.stringify({ type: 'user', cwd: app })}\n` });
+  fs.rmSync(place);
+  fs.rmSync(join(app, '.zuv/memory'), { recursive: true });
+  await linkProject(true);
+  expect(isLinked()).toBe(true);
 });
 
 test('whoever keeps a data root in git goes on to do so, without what the manager was told', async () => {

@@ -6,35 +6,13 @@ import { flushFolder, flushFolderAsync } from '../../../base/main/flush.ts';
 import type { FileSystem, Services } from '../../../base/main/services.ts';
 import { existingRealPath, statusOf } from '../../../base/main/status.ts';
 import { removeTreeAsync } from '../../../base/main/tree.ts';
-import { writeFileWhole } from '../../../base/main/write.ts';
 import { isAtOrBelow } from '../../../base/paths.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
-import { isDataRoot } from '../marks.ts';
 import { oldProjectTree } from './cleanup.ts';
+import { isLeftToCommits, keepOutOfCommits } from './commits.ts';
 import { encodeProj, projectNames, projectsFolder } from './names.ts';
 import { mayHoldMemory, memoryOf } from './own.ts';
 import { carryLinks, mustStay, putLink } from './symlink.ts';
-
-/**
- * The rules for git. They are anchored: all that lies in a shared folder is shared, and a search in the memory itself
- * goes on to find it.
- */
-const SHARED = `# Telvano: lo que guardan aquí los agentes puede contener contraseñas. Solo esto se comparte.
-/*
-!/loops.json
-!/prompts/
-!/skills/
-`;
-
-/**
- * Makes git pass over what Claude keeps of a project in the project itself: it may hold any credential that an agent was
- * given. Rules that are there stay. The stores of a data root lie in its `.zuv`, and whoever keeps those in git goes on
- * to do so. Throws on failure.
- */
-function keepOutOfCommits(fs: FileSystem, folder: string): void {
-  const rules = join(folder, '.gitignore');
-  if (!statusOf(fs, rules) && !isDataRoot(fs, dirname(folder))) writeFileWhole(fs, rules, SHARED);
-}
 
 /**
  * Copies an entry, so that the target's name holds a whole, flushed copy or nothing. Transcripts run to gigabytes, so
@@ -191,7 +169,11 @@ export async function linkProject(context: MainContext, root: string, cwd: strin
   // The CLI does not see by which links its working folder was reached.
   const name = encodeProj(realCwd);
   const entry = (of: string) => join(projectsFolder(folders.home), of);
-  if (!(await mayHoldMemory(context, cwd, target, entry(name)))) return leaveAtHome(fs, entry(name), target);
+  const isRemembered = mustStay(fs, entry(name), target) && fs.existsSync(join(target, 'memory'));
+  const isShared = !isRemembered && isLeftToCommits(fs, target);
+  if (isShared || !(await mayHoldMemory(context, cwd, target, entry(name)))) {
+    return leaveAtHome(fs, entry(name), target);
+  }
   if (manager && !statusOf(fs, dirname(target))) fs.mkdirSync(dirname(target));
   await linkPlace(services, root, entry(name), target);
   for (const former of projectNames(cwd)) {
