@@ -8,7 +8,7 @@ import { createTurnScope, subscriptionsFolder } from '../src/accounts/main/turn-
 import type { Provider, ProviderCredential } from '../src/accounts/records.ts';
 import { createBackground } from '../src/agents/main/background/index.ts';
 import type { RenewerOptions } from '../src/agents/main/claude/compat-houses.ts';
-import { type ClaudePorts, type ClaudeRun, createClaudeDriver } from '../src/agents/main/claude/index.ts';
+import { type ClaudePorts, type ClaudeRun, createClaudeDriver, type Version } from '../src/agents/main/claude/index.ts';
 import type { ClaudeResumeEntry } from '../src/agents/main/continuation/index.ts';
 import { createProcesses } from '../src/agents/main/processes/index.ts';
 import { procRegistry } from '../src/agents/main/running-turns.ts';
@@ -81,7 +81,7 @@ export async function startClaudeDriver(
     processes,
     slots,
     latency,
-    choice: { esperaEleccionClaude: async () => {} },
+    choice: { esperaEleccionClaude: async () => {}, versionDeClaude: async (): Promise<Version> => [2, 1, 358] },
     continuation: { resumeEntry: (reqId) => entries.get(reqId), apuntaSesionTurno: vi.fn() },
     signIn: {
       codexEnv: () => ({ ...cliPaths.CLAUDE_ENV, CODEX_HOME: '/own-codex' }),

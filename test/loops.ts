@@ -105,7 +105,7 @@ export async function openLoops({
       ...api,
     },
     workspaces: () => folders.map((folder, index) => ({ id: `w${index}`, name: folder, folder, panels: [] })),
-    newcomers: { add() {}, isKnown: () => true },
+    newcomers: { add() {}, isKnown: () => true, isTrusted: () => true, lookAgain() {} },
     requestTurn,
     chats: { titleOf: () => undefined, messages: async () => [], isAgentWorking: () => false },
     models: { appModel: () => 'claude-opus-5', appModelSettled: async () => {}, displayName: (model) => model },

@@ -18,6 +18,8 @@ interface Asked {
 /** `own`: the ids that it knows already, the data root's "" among them. It outlives its pages. */
 export function openInstallation(...own: string[]) {
   const may = new Map(own.map((id) => [id, true]));
+  /** Those that brought nothing; false once what has reached them since was refused. */
+  const clean = new Map<string, boolean>();
   const state = {
     workspaces: [] as Workspace[],
     /** What each workspace has brought, by its id; null while its folder is away. Others bring nothing. */
@@ -41,21 +43,27 @@ export function openInstallation(...own: string[]) {
         async wsMeet(met, knownBefore) {
           if (knownBefore) log.push(`known before: ${knownBefore}`);
           const newcomers = [{ id: '' }, ...met.filter(({ folder }) => folder)].filter(({ id }) => !may.has(id));
-          const refused = met.filter(({ id }) => may.get(id) === false);
+          const refused = [...may, ...clean].flatMap(([id, word]) => (word ? [] : id));
           return [
-            ...refused.map(({ id }) => ({ id, isRefused: true as const })),
+            ...met.flatMap(({ id }) => (may.get(id) === false ? { id, isRefused: true as const } : [])),
             ...newcomers.map(({ id }) => {
               const brought = state.brought[id];
-              return brought === null
-                ? { id }
-                : { id, brought: { commands: [], servers: [], skills: [], places: [], ...brought } };
+              return {
+                id,
+                ...(clean.has(id) && { isClean: true as const }),
+                ...(refused.includes(id) && { isRefused: true as const }),
+                ...(brought !== null && { brought: { commands: [], servers: [], skills: [], places: [], ...brought } }),
+              };
             }),
           ];
         },
         async wsDecide(ids, word) {
-          log.push(`${word ? 'let in' : 'refused'}: ${ids}`);
+          log.push(`${word === null ? 'clean' : word ? 'let in' : 'refused'}: ${ids}`);
           if (!state.isWritable) return { ok: false, error: 'read only' };
-          for (const id of ids) may.set(id, word);
+          for (const id of ids) {
+            if (word === null || (!word && clean.has(id))) clean.set(id, word === null);
+            else may.set(id, word);
+          }
           return { ok: true };
         },
         async linkProjects(folders) {
@@ -79,5 +87,5 @@ export function openInstallation(...own: string[]) {
     return { newcomers: createNewcomers(ports), clock, log, questions, toasts };
   }
 
-  return { may, state, storage, start };
+  return { may, clean, state, storage, start };
 }

@@ -38,6 +38,7 @@ export const MEMBERS = {
   wsRealPaths: invoke('ws:real-paths', 1),
   wsMeet: invoke('ws:meet', 2),
   wsDecide: invoke('ws:decide', 2),
+  onWsKeptOut: event('ws:kept-out'),
   linkProjects: invoke('link:projects', 1),
   purgeWorkspace: invoke('ws:purge', 1),
   zuvExport: invoke('zuv:export', ['state', 'destDir']),

@@ -76,7 +76,7 @@ export function createLoopDirectives(world: DirectivesWorld): Directive[] {
         if (!turn.owns()) return;
         if (!loop) return nothingNamed('loop_update', name);
         const { enabled } = payload;
-        if (typeof enabled === 'boolean') world.list.switchLoop(loop, enabled);
+        if (typeof enabled === 'boolean') world.list.switchLoop(loop, enabled, false);
         return world.list.editLoop(loop, editOf(payload)) === 'waits'
           ? `queued an edit for loop “${name}” (a pass is running)`
           : `updated loop “${name}”`;

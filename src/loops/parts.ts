@@ -25,14 +25,15 @@ export interface LoopList {
   isAlive(loop: Loop): boolean;
   /** Whether the loop has its workspace. One whose workspace was deleted rests until its folder has one again. */
   hasWorkspace(loop: Loop): boolean;
-  /** Whether the loop came with a workspace that the user has not let in yet. */
+  /** Whether the loop came with a workspace, or has reached it later, and the user has yet to let it in. */
   mustWait(loop: Loop): boolean;
   /**
    * Whether a pass may begin. False also while the user is still to be asked about the loop's workspace. Their own
    * click on the loop is a yes for it.
    */
   mayBegin(loop: Loop, byUser: boolean): boolean;
-  switchLoop(loop: Loop, isOn: boolean): void;
+  /** Only the user's own hand lets a loop run that waits for his yes. */
+  switchLoop(loop: Loop, isOn: boolean, byUser?: boolean): void;
   /** Changes settings. While a pass runs the edit waits, so that no pass mixes two tasks. */
   editLoop(loop: Loop, edit: Partial<LoopSettings>): 'done' | 'waits';
   applyPendingLoopEdit(loop: Loop): void;

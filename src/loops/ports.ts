@@ -18,7 +18,7 @@ export interface LoopPorts {
   /** The workspaces, in their order. Loops follow a workspace that gets another folder. */
   workspaces(): Workspace[];
   /** What came with a workspace waits until the user has let it in. */
-  newcomers: Pick<Newcomers, 'add' | 'isKnown'>;
+  newcomers: Omit<Newcomers, 'meet'>;
   /**
    * Where the folder is now. Follows one that was renamed outside the application, which is told only to who asks.
    * Nothing when it is gone, also when another one stands in its place.

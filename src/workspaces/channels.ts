@@ -31,7 +31,10 @@ export interface Brought {
   servers: string[];
   /** The names of its skills. */
   skills: string[];
-  /** Where links would take what agents remember of the workspace, and files elsewhere that would pass for its instructions. */
+  /**
+   * Its folder, when that lies outside the data root; where links would take what agents remember of it; and files
+   * elsewhere that would pass for its instructions.
+   */
   places: string[];
 }
 
@@ -47,6 +50,11 @@ export interface Newcomer {
   brought?: Brought;
   /** The user has said no, so whatever reaches it later does not start by itself either. */
   isRefused?: true;
+  /**
+   * It brought nothing when it came, and is in use. What is told, or was refused, has reached it since: commands and
+   * servers alone.
+   */
+  isClean?: true;
 }
 
 export interface PickedFolder {
@@ -68,6 +76,8 @@ export interface FolderState {
   folder: string;
   /** The folder was found under a new name, which `folder` holds. */
   renamed?: true;
+  /** It lies outside the data root, and the user has yet to let it in. */
+  isUnasked?: true;
 }
 
 /**
@@ -124,13 +134,13 @@ declare module '../bridge/channels.ts' {
     'ws:purge'(folder: string, options?: PurgeOptions): PurgeAnswer;
     /**
      * Tells all workspaces of the page, whenever one has joined or has another folder. Answers those that the user has
-     * not decided about, the data root first; they count from the call on. `knownBefore`: the ids of those that an
+     * not let in for good, the data root first; they count from the call on. `knownBefore`: the ids of those that an
      * earlier version would not have asked about. The others are no work of the user's own, also where everything else
      * is.
      */
     'ws:meet'(workspaces: MetWorkspace[], knownBefore?: unknown[]): Newcomer[];
-    /** Notes the user's word on newcomers, or `may` without a question for those that bring nothing. */
-    'ws:decide'(ids: string[], may: boolean): Answer;
+    /** Notes the user's word on newcomers, or null for those that bring nothing: nobody was asked about them. */
+    'ws:decide'(ids: string[], may: boolean | null): Answer;
     'link:projects'(folders: (string | undefined)[]): { ok: true };
     /** `error`: "no_root", "cancelled", "inside_zuv", "conv_write_failed", "zuv_link:…" or a failure's message. */
     'zuv:export'(request: ExportRequest): Answer<ExportedCopy>;
@@ -159,5 +169,7 @@ declare module '../bridge/channels.ts' {
   interface Events {
     /** The data root has gone away, as with a drive that is pulled, or is back. Meanwhile nothing is saved. */
     'zuv:root-state': { there: boolean };
+    /** A run has begun without the settings of its folder, because the user has not let in what they start. */
+    'ws:kept-out': undefined;
   }
 }

@@ -25,8 +25,17 @@ export interface KnownFolders {
   isKnown(folder: string): boolean;
   /** The data root itself, with the chats, cards and loops that lie there. */
   isRootKnown(): boolean;
+  /**
+   * Whether a workspace may have this folder. One outside the data root counts as missing until the user has let it in:
+   * a copied root may name any.
+   */
+  mayWorkIn(folder: string): boolean;
+  /** Notes that the user has picked this folder in a dialog, wherever it leads. */
+  notePicked(folder: string): void;
   /** Whether `claude` may take up the folder's settings, hooks and MCP servers. */
   mayRunSettings(folder: string): boolean;
+  /** Whether it may also take up those that reach the folder while it runs, which nobody can look at before. */
+  mayRunArrivals(folder: string): boolean;
 }
 
 /** What every feature's `register` gets. The data root has its own owner, `workspaces/main/root.ts`. */

@@ -45,7 +45,7 @@ export function createList(ports: LoopPorts, parts: LoopParts): LoopList {
         lastError: '',
       };
       LOOPS.push(loop);
-      newcomers.decide(loop, true);
+      newcomers.made(loop);
       changed();
       return loop;
     },
@@ -59,8 +59,9 @@ export function createList(ports: LoopPorts, parts: LoopParts): LoopList {
       if (byUser && !mayRun) toast(NO_WORKSPACE);
       return mayRun;
     },
-    switchLoop(loop, isOn) {
-      newcomers.decide(loop, isOn);
+    switchLoop(loop, isOn, byUser = true) {
+      if (byUser || !newcomers.mustWait(loop)) newcomers.decide(loop, isOn);
+      else ports.newcomers.lookAgain([loop.folder]);
       loop.enabled = isOn;
       if (isOn) loop.lastRunAt = clock.now();
       else {

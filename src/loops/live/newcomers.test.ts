@@ -90,7 +90,7 @@ test('what came with a new workspace waits for a yes, also one whose folder was 
 });
 
 test('those of a data root that is new here wait too', async () => {
-  const { may, state, start } = openInstallation();
+  const { may, clean, state, start } = openInstallation();
   state.workspaces = [UNO];
   const page = start();
   const opened = await openLoops({
@@ -106,7 +106,7 @@ test('those of a data root that is new here wait too', async () => {
     [],
   ]);
   await page.questions[0]?.answer('no');
-  expect([opened.LOOPS, [...may]]).toMatchObject([[{ enabled: false }], [['uno', true]]]);
+  expect([opened.LOOPS, [...may, ...clean]]).toMatchObject([[{ enabled: false }], [['uno', true]]]);
 });
 
 test.each(['isWritable', 'isThere'] as const)(
@@ -296,3 +296,85 @@ test('nothing is asked of workspaces that were there, moved, or get loops from a
   expect(await second.started()).toEqual(['c', 'd']);
   expect([...first.questions, ...second.questions]).toEqual([]);
 });
+
+test('in a folder that brought nothing, loops that arrive wait for one question, and those made here for none', async () => {
+  const { start, state, add, files } = installation();
+  state.workspaces = [UNO, DOS];
+  const first = await start();
+  await first.meet();
+  const make = (name: string) => first.list.createLoop({ name, task: 'x', folder: DOS.folder, gate: name });
+  const [edited, deleted, off] = ['old', 'deleted', 'off'].map(make) as [Loop, Loop, Loop];
+  make('kept');
+  first.list.editLoop(edited, { gate: 'edited' });
+  first.list.deleteLoops([deleted])();
+  first.list.switchLoop(off, false);
+  await first.list.saveLoops();
+
+  // As `git pull` does, while the application runs.
+  add({ id: 'pulled', folder: DOS.folder });
+  await first.list.load();
+  expect(await first.started()).toEqual(['edited', 'deleted', 'kept']);
+  expect(first.questions.map(({ about }) => about)).toEqual([['dos: Un bucle activo']]);
+  await first.questions[0]?.answer('later');
+
+  state.workspaces = [UNO, { ...DOS, folder: '/data/renamed' }];
+  first.list.keepUp();
+  await first.list.saveLoops();
+  const second = await start();
+  await second.meet();
+  const named = (id: string) => second.LOOPS.find((loop) => loop.id === id) as Loop;
+  // An agent's word lets only those run that were made here.
+  for (const id of ['pulled', off.id]) second.list.switchLoop(named(id), true, false);
+  expect((await second.started()).sort()).toEqual(['deleted', 'edited', 'kept', 'off']);
+  await second.questions[0]?.answer('no');
+  const here = files().filter(({ folder }) => folder === '/data/renamed');
+  expect(here.filter(({ enabled }) => !enabled)).toMatchObject([{ id: 'pulled' }]);
+
+  add({ id: 'later', folder: '/data/renamed' });
+  const third = await start();
+  await third.meet();
+  expect([(await third.started()).sort(), third.questions]).toEqual([['deleted', 'edited', 'kept', 'off'], []]);
+  expect(third.newcomers.isKnown('/data/renamed')).toBe(true);
+});
+
+test('a yes to what has reached a folder lets in whatever follows', async () => {
+  const { start, state, add } = installation();
+  state.workspaces = [UNO, DOS];
+  const first = await start();
+  await first.meet();
+  add({ id: 'a', folder: DOS.folder });
+  await first.list.load();
+  await first.clock.advance(MINUTE);
+  await first.questions[0]?.answer('yes');
+  expect(await first.started()).toEqual(['a']);
+  add({ id: 'b', folder: DOS.folder });
+  const second = await start();
+  await second.meet();
+  expect([await second.started(), second.questions]).toEqual([['a', 'b'], []]);
+});
+
+test.each(['renamed while the application was closed', 'deleted, and made anew'])(
+  'what was made here asks nothing in a folder that was %s',
+  async (what) => {
+    const { start, state, files } = installation();
+    state.workspaces = [UNO, DOS];
+    const first = await start();
+    await first.meet();
+    first.list.createLoop({ name: 'own', task: 'x', folder: DOS.folder, gate: 'own' });
+    await first.list.saveLoops();
+
+    const second = await start();
+    if (what.startsWith('renamed')) {
+      for (const loop of files()) loop.folder = '/data/renamed';
+      state.workspaces = [UNO, { ...DOS, folder: '/data/renamed' }];
+    } else {
+      state.workspaces = [UNO, TRES];
+      await second.meet();
+      state.workspaces = [UNO, TRES, { ...DOS, id: 'anew' }];
+    }
+    await second.meet();
+    const third = await start();
+    await third.meet();
+    expect([await third.started(), second.questions, third.questions]).toEqual([['own'], [], []]);
+  },
+);

@@ -1,6 +1,6 @@
 // A workspace's folder may be a project that somebody downloaded, and its loops run commands and agents. Those that came
-// along wait until the user has let their workspace in. Their file tells nothing of it: on another computer they may be
-// at work.
+// along wait until the user has let their workspace in, and so do those that reach one which brought nothing. Their file
+// tells nothing of it: on another computer they may be at work.
 import { parseJsonList, textOf } from '../../base/json.ts';
 import { sha256OfText } from '../../base/sha256.ts';
 import { readStored, writeStored } from '../../base/storage.ts';
@@ -31,47 +31,61 @@ function workOf(loop: Loop): string {
   return sha256OfText(JSON.stringify([name, task, gate, stopWhen, skills]));
 }
 
+interface Begun {
+  /** Empty in what an earlier version has noted. */
+  work: string;
+  /** It was made here, and not only let run. */
+  isOwn: boolean;
+}
+
 /** An entry as it was stored. An earlier version noted the key alone. */
-const noted = (entry: unknown): [key: string, work: string] =>
-  Array.isArray(entry) ? [String(entry[0]), textOf(entry[1])] : [String(entry), ''];
+function noted(entry: unknown): [key: string, begun: Begun] {
+  const [key, work, isOwn] = Array.isArray(entry) ? entry : [entry];
+  return [String(key), { work: textOf(work), isOwn: isOwn === true }];
+}
 
 export function createNewcomers(LOOPS: Loop[], { newcomers, repaint, storage }: LoopPorts, parts: LoopParts) {
   /** The loops that wait for the user, by id: one that was deleted may come back. */
   const unasked = new Set<string>();
   /**
-   * The loops that were made here, or let run, where the next start asks once more. They go by folder and id, since a
-   * stranger may know an id, and with their work, since he may write their file.
+   * The loops that were made here, or let run, where others wait. They go by folder and id, since a stranger may know an
+   * id, and with their work, since he may write their file.
    */
   const begun = new Map(parseJsonList(readStored(storage, LOOPS_BEGUN_HERE))?.map(noted));
-  let isRootRefused = false;
 
-  /**
-   * Whether nobody has let the folder in. A data root that was refused counts as known until the next start asks about
-   * it again.
-   */
-  const isForeign = (folder: string | null) => !newcomers.isKnown(folder) || (isRootRefused && !folder);
+  /** Whether a loop that is found in the folder may be a stranger's. */
+  const isForeign = (folder: string | null) => !newcomers.isTrusted(folder);
 
   const mustWait = ({ id, folder }: Loop) => unasked.has(id) && isForeign(folder);
 
-  const keep = () => writeStored(storage, LOOPS_BEGUN_HERE, begun.size > 0 ? JSON.stringify([...begun]) : null);
+  function keep(): void {
+    const entries = [...begun].map(([key, { work, isOwn }]) => [key, work, isOwn]);
+    writeStored(storage, LOOPS_BEGUN_HERE, entries.length > 0 ? JSON.stringify(entries) : null);
+  }
 
-  function note(loop: Loop): void {
-    begun.set(keyOf(loop), workOf(loop));
+  const isOwn = (loop: Loop) => begun.get(keyOf(loop))?.isOwn === true;
+
+  function note(loop: Loop, isMade = isOwn(loop)): void {
+    begun.set(keyOf(loop), { work: workOf(loop), isOwn: isMade });
     keep();
   }
 
-  const waitingIn = ({ workspaces, root }: Undecided) =>
-    LOOPS.filter((loop) => {
-      const isHere = loop.folder ? workspacesOn(workspaces, loop.folder).length > 0 : root;
-      return isHere && loop.enabled && mustWait(loop);
-    });
+  const isIn = ({ workspaces, root }: Undecided, folder: string | null) =>
+    folder ? workspacesOn(workspaces, folder).length > 0 : root;
+
+  const waitingIn = (undecided: Undecided) =>
+    LOOPS.filter((loop) => isIn(undecided, loop.folder) && loop.enabled && mustWait(loop));
 
   return {
     mustWait,
+    made(loop: Loop): void {
+      if (isForeign(loop.folder)) note(loop, true);
+    },
     /** Notes what somebody here has decided about a loop. */
     decide(loop: Loop, mayRun: boolean): void {
-      // One that was switched off goes on waiting: its file may come back as it was, and with it the switch.
       if (mayRun) unasked.delete(loop.id);
+      else if (isOwn(loop)) return;
+      // One that was switched off goes on waiting: its file may come back as it was, and with it the switch.
       else if (isForeign(loop.folder)) unasked.add(loop.id);
       if (mayRun && isForeign(loop.folder)) note(loop);
       else if (begun.delete(keyOf(loop))) keep();
@@ -79,16 +93,18 @@ export function createNewcomers(LOOPS: Loop[], { newcomers, repaint, storage }: 
     /** Looks at loops whose file was read: it may have brought them, or have changed them. */
     arrive(loops: readonly Loop[]): void {
       for (const loop of loops.filter(({ folder }) => isForeign(folder))) {
-        const work = begun.get(keyOf(loop));
+        const work = begun.get(keyOf(loop))?.work;
         if (work === '') note(loop);
         else if (work !== workOf(loop)) unasked.add(loop.id);
       }
+      const waiting = loops.filter((loop) => loop.enabled && mustWait(loop));
+      if (waiting.length > 0) newcomers.lookAgain(waiting.map(({ folder }) => folder));
     },
     /** Follows a folder that has moved, with what was begun there. */
     carry(move: Move): void {
       const entries = [...begun];
       begun.clear();
-      for (const [key, work] of entries) begun.set(keyAfter(move, key), work);
+      for (const [key, entry] of entries) begun.set(keyAfter(move, key), entry);
       keep();
     },
     join({ hasLookedInto, lookAgainInto, saveIn }: Files): void {
@@ -99,13 +115,14 @@ export function createNewcomers(LOOPS: Loop[], { newcomers, repaint, storage }: 
           return length > 0 ? [length === 1 ? 'Un bucle activo' : `${length} bucles activos`] : [];
         },
         async refuse(undecided) {
-          isRootRefused ||= undecided.root;
           for (const loop of waitingIn(undecided)) parts.list.switchLoop(loop, false);
           repaint();
           return saveIn(undecided);
         },
         welcome(known) {
-          for (const key of begun.keys()) if (!isForeign(folderOf(key))) begun.delete(key);
+          // Not those of a folder without a workspace: it may have been renamed just now.
+          const isOver = (folder: string) => isIn(known, folder) && !isForeign(folder);
+          for (const key of begun.keys()) if (isOver(folderOf(key))) begun.delete(key);
           keep();
           lookAgainInto(known);
           repaint();

@@ -74,7 +74,7 @@ test('a stranger’s folder that links elsewhere brings no loops from there, and
   put(null, JSON.stringify([loop('mine')]));
   const loaded = await files.load([uno, dos]);
   expect(loaded).toEqual([loop('mine')]);
-  expect(await files.save(request(loaded))).toMatchObject({ ok: true });
+  expect(await files.save(request(loaded))).toEqual({ ok: true });
   expect(await files.save(request([...loaded, loop('new', uno)]))).toMatchObject(NOT_SAVED);
   expect([fs.readdirSync(dos), fs.readdirSync(join(dos, '.zuv')), idsIn(null)]).toEqual([
     ['.zuv'],

@@ -175,7 +175,7 @@ export function createLoopFiles(context: MainContext) {
         }
       }
       if (!isSaved) return { ok: false, error: NOT_SAVED, unread };
-      const reached = new Set(scopes.flatMap(({ id, names }) => (id ? names : [])));
+      const reached = new Set(scopes.flatMap(({ id, isShut, names }) => (id || isShut ? names : [])));
       const away = new Set(names.flatMap((folder) => (folder && !reached.has(folder) ? folder : [])));
       return away.size > 0 ? { ok: true, away: [...away] } : { ok: true };
     },

@@ -22,6 +22,8 @@ export interface Scope {
    * stranger's link.
    */
   id?: string;
+  /** Nobody has let it in, so nothing of its file can start. */
+  isShut?: true;
 }
 
 /** The scopes of these names, in their order, without the workspaces whose folder is gone. */
@@ -31,19 +33,20 @@ export async function scopesOf(context: MainContext, names: Iterable<ScopeName>)
   const isRootAway = !root || !rootIsThere(context);
   const scopes: Scope[] = [];
 
-  async function idOf(folder: string, file: string): Promise<string | undefined> {
+  async function reach(scope: Scope): Promise<void> {
+    const { folder, file } = scope;
     // Whoever touches a drive that does not answer hangs.
-    if (isRootAway && isAtOrBelow(folder, root)) return undefined;
+    if (isRootAway && isAtOrBelow(folder, root)) return;
     const { data } = zuvPaths(await promises.realpath(folder));
-    if (!isOwn(context, folder, file)) return undefined;
-    return (await attemptAsync(() => promises.realpath(data))) ?? data;
+    if (isOwn(context, folder, file)) scope.id = (await attemptAsync(() => promises.realpath(data))) ?? data;
+    else scope.isShut = true;
   }
 
   async function add(name: ScopeName): Promise<void> {
     const folder = name ?? root;
     const scope: Scope = { names: [name], folder, file: join(zuvPaths(folder).data, 'loops.json') };
     try {
-      scope.id = await idOf(folder, scope.file);
+      await reach(scope);
     } catch (failure) {
       if (name !== null && isAbsence(failure)) return;
     }

@@ -22,7 +22,7 @@ export function homeOf(context: MainContext, scope: string, path: string): strin
  */
 export function scopeFolder(context: MainContext, folder?: string | null): string | undefined {
   const scope = folder || dataRoot.zuvRootPath || context.services.folders.home;
-  return folderIsThere(context, scope) ? scope : undefined;
+  return folderIsThere(context, scope) && context.known.mayWorkIn(scope) ? scope : undefined;
 }
 
 /** The bare name of a saved prompt's file, whatever path stands before it. */

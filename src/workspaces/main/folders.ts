@@ -102,6 +102,7 @@ export function registerFolders(context: MainContext): void {
     picked = undefined;
     if (!folder) return { ok: true, folder };
     if (!isWithinReach(context, folder)) return { ok: false, folder };
+    if (!context.known.mayWorkIn(folder)) return { ok: false, folder, isUnasked: true };
     folderInodes ??= loadFolderInodes();
     const status = unlessAbsent(() => fs.statSync(folder));
     if (!status?.isDirectory()) {
@@ -131,6 +132,7 @@ export function registerFolders(context: MainContext): void {
     });
     if (!path) return null;
     picked = path;
+    context.known.notePicked(path);
     return { path, name: basename(path) };
   });
 }

@@ -1,5 +1,6 @@
 // A workspace's folder may be a project that somebody downloaded, and a data root one that was copied. Until the user has
-// let them in, nothing that they brought along starts by itself. One question is for all that are new at its moment.
+// let them in, nothing that they brought along starts by itself. One question is for all that are new at its moment, and
+// another for what has reached those that brought nothing.
 import { attempt, attemptAsync } from '../../base/answer.ts';
 import type { Cancel } from '../../base/clock.ts';
 import { parseJsonList } from '../../base/json.ts';
@@ -9,7 +10,7 @@ import type { Brought } from '../channels.ts';
 import { workspacesOn } from '../folder-moves.ts';
 import { listed } from '../list.ts';
 import { waits } from '../waits.ts';
-import { bringingOf, questionAbout } from './question.ts';
+import { bringingOf, questionAbout, questionAboutNews } from './question.ts';
 import type { Companions, NewcomerPorts, Newcomers, Undecided } from './records.ts';
 
 /** The key of an earlier version's list: the workspaces whose loops nobody had to be asked about any more. */
@@ -28,7 +29,11 @@ interface Visitor {
   brought: Brought;
   /** What else came with it, in plain words. Undefined while some kind cannot tell yet. */
   others?: string[];
+  /** It brought nothing when it came, and is in use. */
+  isClean: boolean;
 }
+
+const runsSomething = ({ commands, servers }: Brought) => commands.length + servers.length > 0;
 
 const bringsNothing = ({ brought, others }: Visitor) =>
   [others, ...Object.values(brought)].every((things) => things?.length === 0);
@@ -37,6 +42,10 @@ export function createNewcomers(ports: NewcomerPorts): Newcomers {
   const kinds: Companions[] = [];
   /** The ids of those that were decided about. A decision stays with its workspace, wherever that moves. */
   const decided = new Set<string>();
+  /** The ids of those among them that may bring whatever they like: the user has said yes. */
+  const trusted = new Set<string>();
+  /** The ids of those where companions have found something that waits. Other folders in use are not searched. */
+  const reached = new Set<string>();
   /** The ids of workspaces that stay as they are after a no. What the user begins there himself is his own. */
   const refused = new Set<string>();
   /** The ids of those that the user has answered with no or later: until the next start, he is not asked again. */
@@ -52,6 +61,12 @@ export function createNewcomers(ports: NewcomerPorts): Newcomers {
   let cancelLook: Cancel | undefined;
 
   const isDecided = (id: string) => decided.has(id) || (id === ROOT && ports.isRootKnown());
+  const isTrusted = (id: string) => trusted.has(id) || (id === ROOT && ports.isRootKnown());
+
+  function idsOn(folder: string | null | undefined): string[] {
+    const here = folder ? workspacesOn(ports.workspaces(), folder) : [];
+    return here.length > 0 ? here.map(({ id }) => id) : [ROOT];
+  }
 
   const theseOf = (ids: readonly string[]): Undecided => ({
     workspaces: ports.workspaces().filter(({ id }) => ids.includes(id)),
@@ -65,12 +80,15 @@ export function createNewcomers(ports: NewcomerPorts): Newcomers {
 
   function letIn(ids: readonly string[]): void {
     const known = ids.filter((id) => !isDecided(id));
-    if (known.length === 0) return;
     for (const id of known) decided.add(id);
-    for (const kind of kinds) attempt(() => kind.welcome?.(theseOf(known)));
+    welcome(known);
   }
 
-  const decide = (ids: string[], may: boolean) => attemptAsync(() => ports.api.wsDecide(ids, may));
+  function welcome(ids: readonly string[]): void {
+    if (ids.length > 0) for (const kind of kinds) attempt(() => kind.welcome?.(theseOf(ids)));
+  }
+
+  const decide = (ids: string[], may: boolean | null) => attemptAsync(() => ports.api.wsDecide(ids, may));
 
   /** Links the folders of these workspaces again: skills may leave them now, and agents' memory may lie there. */
   function linkAnew(ids: string[]): void {
@@ -81,7 +99,10 @@ export function createNewcomers(ports: NewcomerPorts): Newcomers {
   async function allow(ids: string[]): Promise<void> {
     const deciding = decide(ids, true);
     linkAnew(ids);
-    letIn(ids);
+    // A data root in use has gone on long ago.
+    const news = ids.filter((id) => id !== ROOT || !isDecided(id));
+    for (const id of ids) for (const known of [decided, trusted]) known.add(id);
+    welcome(news);
     if (!(await deciding)?.ok) ports.toast(NOT_KEPT);
     else if (isRootNew && !ids.includes(ROOT)) ports.toast(ROOT_FIRST);
   }
@@ -105,8 +126,12 @@ export function createNewcomers(ports: NewcomerPorts): Newcomers {
     const about = visitors.map(({ id, brought, others = [] }) =>
       bringingOf(nameOf(id), brought, others, visitors.length),
     );
+    const withSettings = visitors.some(({ brought }) => runsSomething(brought));
+    const question = visitors.some(({ isClean }) => isClean)
+      ? questionAboutNews(about, ids.includes(ROOT), withSettings)
+      : questionAbout(about, ids.includes(ROOT));
     isAsking = true;
-    const answer = await attemptAsync(() => ports.ask(questionAbout(about, ids.includes(ROOT))));
+    const answer = await attemptAsync(() => ports.ask(question));
     isAsking = false;
     if (!answer) return lookIn(waits.newcomers);
     if (answer === 'yes') return allow(ids);
@@ -140,23 +165,32 @@ export function createNewcomers(ports: NewcomerPorts): Newcomers {
     writeStored(ports.storage, KNOWN_BEFORE, null);
     // One without a folder has yet to get it, and that may be a stranger's.
     const placed = [ROOT, ...met.flatMap(({ id, folder }) => (folder ? id : []))];
-    letIn(placed.filter((id) => !newcomers.some((newcomer) => newcomer.id === id)));
+    for (const id of placed) if (!newcomers.some((newcomer) => newcomer.id === id)) trusted.add(id);
+    const clean = newcomers.flatMap(({ id, isClean }) => (isClean ? id : []));
+    letIn(placed.filter((id) => trusted.has(id) || clean.includes(id)));
 
     for (const { id, isRefused } of newcomers) if (isRefused) refused.add(id);
-    const open = newcomers.filter(({ id }) => ![decided, refused, answered].some((ids) => ids.has(id)));
-    const visitors = open.flatMap(({ id, brought }) => (brought ? { id, brought, others: describe(id) } : []));
-    const harmless = visitors.filter(bringsNothing).map(({ id }) => id);
-    if (harmless.length > 0) void decide(harmless, true);
+    const open = newcomers.filter(({ id }) => ![trusted, refused, answered].some((ids) => ids.has(id)));
+    const visitors = open.flatMap(({ id, brought }) => {
+      if (!brought) return [];
+      const isClean = clean.includes(id);
+      const isSearched = !isClean || reached.has(id) || runsSomething(brought);
+      return { id, brought, others: isSearched ? describe(id) : [], isClean };
+    });
+    const harmless = visitors.filter((visitor) => bringsNothing(visitor) && !visitor.isClean).map(({ id }) => id);
+    if (harmless.length > 0) void decide(harmless, null);
     linkAnew(harmless);
     letIn(harmless);
-    isRootNew = newcomers.some(({ id }) => id === ROOT && !harmless.includes(id));
+    isRootNew = newcomers.some(({ id }) => id === ROOT && ![...clean, ...harmless].includes(id));
 
-    const others = visitors.filter(({ id }) => !decided.has(id));
+    const others = visitors.filter((visitor) => !bringsNothing(visitor));
     undecided = others.map(({ id }) => id);
     isAllTold = others.every((visitor) => visitor.others);
     if (others.length > 0 && !(mayAsk && !isAsking && isAllTold)) return lookIn(waits.newcomers);
     if (open.length > visitors.length) lookIn(waits.newcomersAway);
-    if (others.length > 0) await ask(others);
+    const strangers = others.filter(({ isClean }) => !isClean);
+    if (strangers.length > 0 && strangers.length < others.length) lookIn(waits.newcomers);
+    if (others.length > 0) await ask(strangers.length > 0 ? strangers : others);
   }
 
   return {
@@ -168,9 +202,12 @@ export function createNewcomers(ports: NewcomerPorts): Newcomers {
       told = text;
       void look();
     },
-    isKnown(folder) {
-      const here = folder ? workspacesOn(ports.workspaces(), folder) : [];
-      return here.length > 0 ? here.some(({ id }) => isDecided(id)) : isDecided(ROOT);
+    lookAgain(folders = []) {
+      for (const id of folders.flatMap(idsOn)) reached.add(id);
+      // The first look belongs to `meet`: without the list, everybody would be new at the next.
+      if (told) lookIn(waits.newcomers);
     },
+    isKnown: (folder) => idsOn(folder).some(isDecided),
+    isTrusted: (folder) => idsOn(folder).some(isTrusted),
   };
 }

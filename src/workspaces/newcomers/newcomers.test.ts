@@ -26,7 +26,7 @@ function companions(log: string[], lines: Record<string, string[] | undefined> =
 }
 
 test('what brings nothing is let in without a question, and all the others are asked about in one', async () => {
-  const { state, start, may } = openInstallation();
+  const { state, start, may, clean } = openInstallation();
   state.workspaces = ['plain', 'hooks', 'loops', 'away'].map((id) => space(id));
   state.brought = { hooks: HOOK, away: null, '': { skills: ['a', 'b'] } };
   const { newcomers, clock, log, questions } = start();
@@ -60,7 +60,7 @@ test('what brings nothing is let in without a question, and all the others are a
   state.brought.away = HOOK;
   await clock.advance(2 * MINUTE);
   expect(questions.map(({ about }) => about.length)).toEqual([4, 1]);
-  expect([...may.keys()].sort()).toEqual(['', 'hooks', 'loops', 'plain', 'servers']);
+  expect([[...may.keys()].sort(), [...clean.keys()]]).toEqual([['', 'hooks', 'loops', 'servers'], ['plain']]);
 });
 
 test('a question waits for the screen, for every kind and for the one before it, and is put once', async () => {
@@ -203,4 +203,70 @@ test('a workspace that is given its first folder is asked about like a new one',
   expect(newcomers.isKnown('/data/first')).toBe(false);
   await clock.advance(MINUTE / 2);
   expect(questions.map(({ about }) => about)).toEqual([['first: Comando: ./hook.sh']]);
+});
+
+test.each(['yes', 'no'] as const)(
+  'what reaches those that brought nothing is asked about once, after the strangers (%s)',
+  async (word) => {
+    const { state, start, clean } = openInstallation();
+    state.workspaces = [space('a'), space('b')];
+    const first = start();
+    first.newcomers.meet();
+    await first.clock.advance(MINUTE);
+    expect([...clean.keys()]).toEqual(['', 'a', 'b']);
+
+    state.brought = { '': HOOK, a: HOOK, stranger: HOOK };
+    state.workspaces = [...state.workspaces, space('stranger')];
+    const { newcomers, clock, questions, log } = start();
+    newcomers.add(companions(log).kind);
+    newcomers.meet();
+    await clock.advance(0);
+    // Everything else goes on at once.
+    expect([null, '/data/a', '/data/b'].map(newcomers.isKnown)).toEqual([true, true, true]);
+    await clock.advance(MINUTE);
+    await questions[0]?.answer('yes');
+    await clock.advance(MINUTE);
+    expect(questions.map(({ about }) => about)).toEqual([
+      ['stranger: Comando: ./hook.sh'],
+      ['Carpeta raíz de datos: Comando: ./hook.sh', 'a: Comando: ./hook.sh'],
+    ]);
+    log.length = 0;
+    await questions[1]?.answer(word);
+    // The unfinished tasks of a data root in use are at work already.
+    expect(log.filter((line) => line.startsWith('welcome'))).toEqual(word === 'yes' ? ['welcome: a'] : []);
+    expect([null, '/data/a'].map(newcomers.isKnown)).toEqual([true, true]);
+    expect([null, '/data/a', '/data/b'].map(newcomers.isTrusted)).toEqual([word === 'yes', word === 'yes', false]);
+
+    // Nobody can make the data root anew.
+    const next = start();
+    next.newcomers.meet();
+    await next.clock.advance(MINUTE);
+    expect(next.questions.map(({ about }) => about.length)).toEqual(word === 'yes' ? [] : [1]);
+    expect(next.newcomers.isKnown('/data/a')).toBe(true);
+  },
+);
+
+test('what a run meets in a folder in use is asked about soon', async () => {
+  const { state, start } = openInstallation('');
+  state.workspaces = [space('a')];
+  const { newcomers, clock, questions } = start();
+  newcomers.meet();
+  await clock.advance(MINUTE);
+  state.brought.a = HOOK;
+  newcomers.lookAgain();
+  await clock.advance(MINUTE);
+  expect(questions.map(({ text }) => text)).toEqual([expect.stringContaining('una carpeta que ya usas')]);
+});
+
+test('a run that meets something before the list is loaded makes no meeting of it', async () => {
+  const { state, start, storage } = openInstallation('', 'a');
+  writeStored(storage, 'loopWorkspaces', '["a"]');
+  const { newcomers, clock, log } = start();
+  newcomers.lookAgain();
+  await clock.advance(MINUTE);
+  expect(log).toEqual([]);
+  state.workspaces = [space('a')];
+  newcomers.meet();
+  await clock.advance(0);
+  expect(log[0]).toBe('known before: a');
 });

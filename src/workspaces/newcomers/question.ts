@@ -23,6 +23,12 @@ const MAY_IT =
   'Esto es nuevo en este equipo. ¿Permites que funcione sin volver a preguntarte? Hasta entonces no se usa nada de ello.';
 const WITHOUT = 'Si dices que no, tampoco valen los permisos ni las skills del proyecto.';
 const WAY_BACK = 'Para cambiar de idea, elimina el espacio de trabajo, conserva su carpeta y créalo de nuevo.';
+const MAY_NEWS =
+  'Esto es nuevo en una carpeta que ya usas; puede haber llegado con un git pull. ¿Permites que funcione sin volver a preguntarte? Hasta entonces no se usa nada de ello.';
+const ELSE_AS_BEFORE = 'Si dices que no, todo lo demás sigue como hasta ahora.';
+const WITHOUT_SETTINGS =
+  'Mientras no lo permitas, tampoco valen los permisos ni las skills del proyecto; todo lo demás sigue como hasta ahora.';
+const SWITCH_ON = 'Los bucles quedan apagados, y puedes encenderlos cuando quieras.';
 const ROOT_AGAIN = 'Sobre la carpeta raíz de datos volveré a preguntar en el próximo inicio.';
 
 /** A stranger's text for a question: it hides and turns nothing of what the question says. */
@@ -41,7 +47,7 @@ export function bringingOf(name: string, brought: Brought, others: string[], cou
   const running = [
     ...commands.map((command) => `Comando: ${readable(command)}`),
     ...servers.map((server) => `Servidor: ${readable(server)}`),
-    ...places.map((place) => `Sus agentes leerían o guardarían fuera de su carpeta: ${readable(place)}`),
+    ...places.map((place) => `Sus agentes leerían o guardarían en otra carpeta de este equipo: ${readable(place)}`),
   ];
   // The short ones first: a long command must not push them out of sight.
   const lines = [
@@ -52,8 +58,20 @@ export function bringingOf(name: string, brought: Brought, others: string[], cou
   return { name: readable(name), lines: count > FEW ? [lines.join(' · ')] : lines };
 }
 
-export function questionAbout(about: Detailed[], withRoot: boolean): NewcomerQuestion {
+function waysBack(about: Detailed[], withRoot: boolean): string[] {
   const isRootAlone = withRoot && about.length === 1;
-  const ways = [WITHOUT, ...(isRootAlone ? [] : [WAY_BACK]), ...(withRoot ? [ROOT_AGAIN] : [])];
-  return { about, text: `${MAY_IT}\n\n${ways.join(' ')}` };
+  return [...(isRootAlone ? [] : [WAY_BACK]), ...(withRoot ? [ROOT_AGAIN] : [])];
+}
+
+export function questionAbout(about: Detailed[], withRoot: boolean): NewcomerQuestion {
+  return { about, text: `${MAY_IT}\n\n${[WITHOUT, ...waysBack(about, withRoot)].join(' ')}` };
+}
+
+/**
+ * The question about what has reached folders that brought nothing. `withSettings`: there is more than loops, and
+ * without a yes all that the project has set up for `claude` is left out.
+ */
+export function questionAboutNews(about: Detailed[], withRoot: boolean, withSettings: boolean): NewcomerQuestion {
+  const ways = withSettings ? [WITHOUT_SETTINGS, ...waysBack(about, withRoot)] : [ELSE_AS_BEFORE, SWITCH_ON];
+  return { about, text: `${MAY_NEWS}\n\n${ways.join(' ')}` };
 }

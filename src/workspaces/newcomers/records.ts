@@ -17,8 +17,9 @@ export interface Undecided {
  */
 export interface Companions {
   /**
-   * What has come along, in plain words and with its number, such as "2 bucles activos"; nothing when there is none.
-   * Undefined while that is not known yet: it is asked again every second, and the question waits.
+   * What has come along, or has reached those that brought nothing, in plain words and with its number, such as
+   * "2 bucles activos"; nothing when there is none. Undefined while that is not known yet: it is asked again every
+   * second, and the question waits.
    */
   describe(newcomers: Undecided): string[] | undefined;
   /**
@@ -29,6 +30,7 @@ export interface Companions {
   /**
    * Tells that `isKnown` lets them in from now on: after a yes, when they brought nothing, and, right after the page's
    * start, the workspaces that were decided about before. Until then, only a data root that was decided about is known.
+   * A workspace that brought nothing is told once more when the user lets in what has reached it since.
    */
   welcome?(known: Undecided): void;
 }
@@ -67,4 +69,14 @@ export interface Newcomers {
    * of workspaces without a folder.
    */
   isKnown(folder: string | null | undefined): boolean;
+  /**
+   * Whether the same holds for whatever gets there later. Not for a folder that brought nothing: nobody has said yes to
+   * it.
+   */
+  isTrusted(folder: string | null | undefined): boolean;
+  /**
+   * Something that waits for a yes has been met, which may have reached a folder in use. `folders`: where companions
+   * have found theirs; null is the data root.
+   */
+  lookAgain(folders?: readonly (string | null)[]): void;
 }

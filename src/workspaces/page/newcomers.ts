@@ -15,6 +15,7 @@ export function startNewcomers(): void {
   };
   const signs = ['keydown', 'input', 'pointerdown', 'pointermove', 'dragover'];
   for (const type of signs) window.addEventListener(type, note, true);
+  outside.api.onWsKeptOut(() => newcomers.lookAgain());
 }
 
 /**

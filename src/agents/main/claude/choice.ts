@@ -27,7 +27,7 @@ export interface ClaudeChoice {
 
 const PROBE_OUTPUT_MAX = 64 * KiB;
 
-function isNewer(version: Version, than: Version | undefined): boolean {
+export function isNewer(version: Version, than: Version | undefined): boolean {
   return !than || (version[0] - than[0] || version[1] - than[1] || version[2] - than[2]) > 0;
 }
 

@@ -3,7 +3,7 @@ import type { ChildProcess } from 'node:child_process';
 import { quotaVerdict } from '../../../accounts/failures/quota.ts';
 import { esFalloDeSesion } from '../../../accounts/failures/session.ts';
 import { houseOf } from '../../../accounts/houses.ts';
-import { claudeProgram } from '../../../accounts/main/cli-paths.ts';
+import { claudeProgram, cliPaths } from '../../../accounts/main/cli-paths.ts';
 import type { ModelId } from '../../../accounts/records.ts';
 import { attempt, attemptAsync } from '../../../base/answer.ts';
 import { textOf } from '../../../base/json.ts';
@@ -11,6 +11,7 @@ import type { MainContext } from '../../../bridge/main/context.ts';
 import type { RunFailure, RunResult } from '../../records.ts';
 import { whenEnded } from '../processes/groups.ts';
 import { waitUnlessStopped } from '../running-turns.ts';
+import type { Version } from './choice.ts';
 import { isClaudeModel } from './cli-args.ts';
 import type { CompatModel } from './compat-houses.ts';
 import { createCompatSetups } from './compat-setup.ts';
@@ -63,11 +64,11 @@ export function createClaudeDriver(context: MainContext, ports: ClaudePorts): Cl
   const claudeReady = () =>
     Promise.all([claudeProgram(), ports.choice.esperaEleccionClaude(), ports.esperaActualizacion('claude')]);
 
-  function launchFor(run: ClaudeRun, house: CompatModel | null): Launch {
-    if (!house) return launchClaude(context, ports, run);
+  function launchFor(run: ClaudeRun, house: CompatModel | null, version: Version | null): Launch {
+    if (!house) return launchClaude(context, ports, run, version);
     const compat = preparaCompat(house);
     try {
-      const launch = launchClaude(context, ports, run, compat);
+      const launch = launchClaude(context, ports, run, version, compat);
       whenEnded(launch.child, compat.cierra);
       compat.vigila();
       return launch;
@@ -83,9 +84,13 @@ export function createClaudeDriver(context: MainContext, ports: ClaudePorts): Cl
 
   async function claudePrompt(run: ClaudeRun): Promise<RunResult> {
     const house = ports.compat.casaCompat(run.model);
-    await waitUnlessStopped(run.reqId, Promise.all([claudeReady(), house && ports.compat.listoPuente(house)]));
+    let version: Version | null = null;
+    const program = claudeReady().then(async () => {
+      version = await ports.choice.versionDeClaude(cliPaths.CLAUDE_BIN);
+    });
+    await waitUnlessStopped(run.reqId, Promise.all([program, house && ports.compat.listoPuente(house)]));
     const result = await ports.slots.withSlot('claude', run.reqId, (occupy) => {
-      const launch = launchFor(run, house);
+      const launch = launchFor(run, house, version);
       occupy(launch.child);
       yieldToWindow(launch.child);
       const ending = followRun(services, ports, run, launch, house ? houseOf(house.provider) : 'claude');

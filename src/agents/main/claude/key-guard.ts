@@ -6,7 +6,7 @@ import { subscriptionEnvForProvider } from '../../../accounts/main/credential-en
 import { CLAUDE_ENDPOINT_ENV, PROVIDER_CREDENTIAL_ENV } from '../../../accounts/main/provider-variables.ts';
 import { baseSuscripciones, subscriptionProviderIsActive } from '../../../accounts/main/turn-scope.ts';
 import { type Fields, recordOf, textOf } from '../../../base/json.ts';
-import type { Environment } from '../../../base/main/services.ts';
+import type { Environment, Services } from '../../../base/main/services.ts';
 import { PRIVATE_FOLDER } from '../../../base/main/write.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import { claudeFolder } from '../../../workspaces/main/links/names.ts';
@@ -61,27 +61,49 @@ export function guardedSettings(user: Fields, env: Environment, lease?: Environm
 
 const NOTHING_CHOSEN = [undefined, {}].map((lease) => JSON.stringify(guardedSettings({}, {}, lease)));
 
-/**
- * Switches hooks off in a run without tools: the model cannot do what a hook asks for before the CLI may end, and that
- * would be its last answer.
- */
-const WITHOUT_HOOKS = { disableAllHooks: true };
+/** What else the settings of a run may say, by the names that their files get. */
+const FURTHER = {
+  /**
+   * For a run without tools: the model cannot do what a hook asks for before the CLI may end, and that would be its last
+   * answer.
+   */
+  'sin-hooks': { disableAllHooks: true },
+  /**
+   * Refuses all changes while the run lasts. The user's own are among them: with any that it takes up, the CLI reads all
+   * its files anew. Skills change freely, and bring no settings along.
+   */
+  'sin-cambios': {
+    hooks: {
+      ConfigChange: [
+        {
+          matcher: 'project_settings|local_settings|user_settings',
+          hooks: [{ type: 'command', command: 'exit 2' }],
+        },
+      ],
+    },
+  },
+};
+export type Further = keyof typeof FURTHER;
+
+/** The user's own settings, for a child with this environment. */
+export const ownSettings = ({ fs, folders }: Services, env: Environment): Fields =>
+  userSettings(fs, env.CLAUDE_CONFIG_DIR || claudeFolder(folders.home));
 
 /** The value of `--settings`: the settings, or the file in `folder` that holds them. `env` is the child's. */
 export function keyGuard(
-  { services: { fs, folders }, modes, profile }: MainContext,
+  { services, modes, profile }: MainContext,
   env: Environment,
-  hasTools: boolean,
+  further?: Further,
   folder = baseSuscripciones(profile),
 ): string {
   const lease = subscriptionProviderIsActive('claude') ? subscriptionEnvForProvider('claude', modes) : undefined;
-  const user = userSettings(fs, env.CLAUDE_CONFIG_DIR || claudeFolder(folders.home));
-  const guarded = guardedSettings(user, env, lease);
-  const settings = JSON.stringify(hasTools ? guarded : { ...guarded, ...WITHOUT_HOOKS });
+  const guarded = guardedSettings(ownSettings(services, env), env, lease);
+  const settings = JSON.stringify({ ...guarded, ...(further && FURTHER[further]) });
   if (NOTHING_CHOSEN.includes(JSON.stringify(guarded))) return settings;
   // Everybody on this computer can read arguments, and an address or a command of the user's may hold a password.
   // Turns share the folder, and none may start by what another has just written: whatever differs has its own name.
-  const file = join(folder, `claude-${lease ? 'lease' : 'settings'}${hasTools ? '' : '-sin-hooks'}.json`);
+  const file = join(folder, `claude-${lease ? 'lease' : 'settings'}${further ? `-${further}` : ''}.json`);
+  const { fs } = services;
   fs.mkdirSync(folder, { recursive: true, mode: PRIVATE_FOLDER });
   escribeTokenCompat(fs, file, settings);
   return file;

@@ -9,6 +9,8 @@ import type { MainContext } from '../../../bridge/main/context.ts';
 import type { ClaudeResumeEntry } from '../continuation/index.ts';
 import { CRUCE_MAX_MS, NOTA_REANUDA } from '../continuation/notes.ts';
 import { secretsOf, tokensOf, withoutSecrets } from '../secrets.ts';
+import { sayOfFolder } from './arrivals.ts';
+import type { Version } from './choice.ts';
 import { construyeArgs } from './cli-args.ts';
 import type { CompatSetup } from './compat-setup.ts';
 import { archivoConsultas } from './consults.ts';
@@ -38,8 +40,14 @@ export interface Launch {
   hideTokens(text: string): string;
 }
 
-/** Starts the run's child. Throws when it could not be started. */
-export function launchClaude(context: MainContext, ports: ClaudePorts, run: ClaudeRun, compat?: CompatSetup): Launch {
+/** Starts the run's child, on a CLI of this version. Throws when it could not be started. */
+export function launchClaude(
+  context: MainContext,
+  ports: ClaudePorts,
+  run: ClaudeRun,
+  version: Version | null,
+  compat?: CompatSetup,
+): Launch {
   const { services, modes, profile } = context;
   const { clock, fs } = services;
   const { folder, system } = ports.turnSetting(run);
@@ -60,10 +68,10 @@ export function launchClaude(context: MainContext, ports: ClaudePorts, run: Clau
     ...UNTIL_DONE,
     ...(consultFile && { ZUV_CONSULTAS_FILE: consultFile }),
   };
-  const settings = compat ? undefined : keyGuard(context, env, noTools !== true);
+  const { isForeign, further } = sayOfFolder(context, { folder, env, version, noTools });
+  const settings = compat ? undefined : keyGuard(context, env, further);
   const instructions = writeInstructions(context, system);
   const appendSysFile = instructions?.path;
-  const isForeign = !context.known.mayRunSettings(folder);
   const call = { model, noTools, appendSysFile, compat: compat?.args, settings, isForeign, followed, resume };
   const args = construyeArgs(ports.effort, call);
   const prompt = entry ? entry.nota || NOTA_REANUDA : run.prompt;

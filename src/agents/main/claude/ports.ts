@@ -42,7 +42,7 @@ export interface ClaudePorts {
   processes: Pick<Processes, 'spawn' | 'killTree' | 'segadoInmediato'>;
   slots: Pick<Slots, 'withSlot' | 'sueltaHuecoCli' | 'liveCount' | 'countChild' | 'whenCliIsQuiet'>;
   latency: Pick<Latency, 'marca'>;
-  choice: Pick<ClaudeChoice, 'esperaEleccionClaude'>;
+  choice: Pick<ClaudeChoice, 'esperaEleccionClaude' | 'versionDeClaude'>;
   continuation: Pick<Continuation, 'resumeEntry' | 'apuntaSesionTurno'>;
   signIn: Pick<SignIn, 'codexEnv' | 'followClaude'>;
   effort: Pick<Effort, 'esfuerzoDe'>;

@@ -38,7 +38,7 @@ export function startUnqueued(
   const folder = join(turnsFolder(context.profile), `suelto-${randomHex(8)}`);
   const removeFolder = () => attempt(() => context.services.fs.rmSync(folder, { recursive: true, force: true }));
   try {
-    const settings = keyGuard(context, env, false, folder);
+    const settings = keyGuard(context, env, 'sin-hooks', folder);
     const child = ports.processes.spawn(cliPaths.CLAUDE_BIN, [...args, ...textOnly(settings)], {
       cwd,
       env,

@@ -4,7 +4,7 @@ import { attempt } from '../../../base/answer.ts';
 import { readHeadUtf8 } from '../../../base/main/read.ts';
 import type { FileSystem } from '../../../base/main/services.ts';
 import { KiB } from '../../../base/sizes.ts';
-import type { MainContext } from '../../../bridge/main/context.ts';
+import type { KnownFolders, MainContext } from '../../../bridge/main/context.ts';
 import { dataRoot } from '../root.ts';
 
 const NOTE_CAP = 8 * KiB;
@@ -24,7 +24,10 @@ function mainWorktree(fs: FileSystem, folder: string): string[] {
  * A folder by its real path, and all whose settings, servers or commands reach it and that nobody has let in: it may be a
  * part of what was downloaded. The data root is asked about by itself.
  */
-export function foldersInPlay({ services: { fs }, known }: Pick<MainContext, 'services' | 'known'>, folder: string) {
+export function foldersInPlay(
+  { services: { fs }, known }: Pick<MainContext, 'services'> & { known: Pick<KnownFolders, 'isKnown'> },
+  folder: string,
+): string[] {
   const root = attempt(() => fs.realpathSync(dataRoot.zuvRootPath ?? ''));
   const folders = [folder];
   for (let at = dirname(folder); at !== root && at !== dirname(at) && !known.isKnown(at); at = dirname(at)) {

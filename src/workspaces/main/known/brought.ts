@@ -4,6 +4,7 @@ import { attempt, attemptAsync } from '../../../base/answer.ts';
 import { type Fields, recordOf, recordsOf, textOf } from '../../../base/json.ts';
 import { readFileBufBounded } from '../../../base/main/read.ts';
 import type { FileSystem } from '../../../base/main/services.ts';
+import { statusOf } from '../../../base/main/status.ts';
 import { MiB } from '../../../base/sizes.ts';
 import type { Brought } from '../../channels.ts';
 import { claudeFolder } from '../links/names.ts';
@@ -11,14 +12,16 @@ import { zuvPaths } from '../root.ts';
 
 const SETTINGS = ['settings.json', 'settings.local.json'];
 
-/** The settings that start nothing. Any other may, also one that is not known yet. */
+/**
+ * The settings that start nothing. Any other may, also one that is not known yet. One that switches hooks off is not
+ * among them: the user's own may guard him.
+ */
 const HARMLESS = new Set([
   '$schema',
   'alwaysThinkingEnabled',
   'attribution',
   'cleanupPeriodDays',
   'companyAnnouncements',
-  'disableAllHooks',
   'disabledMcpjsonServers',
   'effortLevel',
   'enableAllProjectMcpServers',
@@ -73,9 +76,8 @@ function startsSomething(text: string): boolean {
 const isUtf16 = ([first, second]: Uint8Array) => first === 0xff && second === 0xfe;
 
 /** What a file starts, as `tell` finds it in its text; its name when only `claude` could make that out. */
-async function startedBy(fs: FileSystem, file: string, tell: (text: string) => string[]): Promise<string[]> {
-  // Mostly there is none, and a slow drive may take its time to say so.
-  if (!(await attemptAsync(() => fs.promises.stat(file)))) return [];
+function startedBy(fs: FileSystem, file: string, tell: (text: string) => string[]): string[] {
+  if (!fs.existsSync(file)) return [];
   const bytes = readFileBufBounded(fs, file, MiB);
   // The program knows these two encodings, with their marks.
   const text = bytes && new TextDecoder(isUtf16(bytes) ? 'utf-16le' : 'utf-8').decode(bytes).trim();
@@ -85,17 +87,19 @@ async function startedBy(fs: FileSystem, file: string, tell: (text: string) => s
 
 const MOST_INSTRUCTIONS = 500;
 
-async function instructionsThatStart(fs: FileSystem, folder: string): Promise<string[]> {
+function instructionsThatStart(fs: FileSystem, folder: string): string[] {
   const all = [basename(folder)];
-  if ((await attemptAsync(() => fs.promises.lstat(folder)))?.isSymbolicLink()) return all;
-  const entries = await attemptAsync(() => fs.promises.readdir(folder, { withFileTypes: true, recursive: true }));
+  const status = attempt(() => statusOf(fs, folder));
+  if (!status) return [];
+  if (status.isSymbolicLink()) return all;
+  const entries = attempt(() => fs.readdirSync(folder, { withFileTypes: true, recursive: true })) ?? [];
   const found: string[] = [];
-  for (const entry of entries ?? []) {
+  for (const entry of entries) {
     const isInstruction = /\.md$/i.test(entry.name);
     // A link may lead to half the disk.
-    if ((entries?.length ?? 0) > MOST_INSTRUCTIONS || (entry.isSymbolicLink() && !isInstruction)) return all;
+    if (entries.length > MOST_INSTRUCTIONS || (entry.isSymbolicLink() && !isInstruction)) return all;
     const tell = (text: string) => (startsSomething(text) ? [entry.name] : []);
-    if (isInstruction) found.push(...(await startedBy(fs, join(entry.parentPath, entry.name), tell)));
+    if (isInstruction) found.push(...startedBy(fs, join(entry.parentPath, entry.name), tell));
   }
   return found;
 }
@@ -107,19 +111,32 @@ async function skillsIn(fs: FileSystem, folder: string): Promise<string[]> {
   return names.filter((name) => !name.startsWith('.') || fs.existsSync(join(folder, name, 'SKILL.md')));
 }
 
-type Started = Pick<Brought, 'commands' | 'servers' | 'skills'>;
+export type Run = Pick<Brought, 'commands' | 'servers'>;
 
-export async function broughtBy(fs: FileSystem, folder: string): Promise<Started> {
+const serversFile = (folder: string) => join(folder, '.mcp.json');
+
+/** What `claude` would run of a folder by itself. Found without a wait: a run that starts asks for it. */
+export function runBy(fs: FileSystem, folder: string): Run {
   const own = claudeFolder(folder);
   const fieldsOf = (text: string) => recordOf(JSON.parse(text));
-  const commands = await Promise.all([
-    ...SETTINGS.map((name) => startedBy(fs, join(own, name), (text) => commandsOf(fieldsOf(text)))),
-    ...['agents', 'commands'].map((name) => instructionsThatStart(fs, join(own, name))),
-  ]);
-  const skills = await Promise.all([zuvPaths(folder).skills, join(own, 'skills')].map((place) => skillsIn(fs, place)));
   return {
-    commands: commands.flat(),
-    servers: await startedBy(fs, join(folder, '.mcp.json'), (text) => serversOf(fieldsOf(text))),
-    skills: [...new Set(skills.flat())],
+    commands: [
+      ...SETTINGS.flatMap((name) => startedBy(fs, join(own, name), (text) => commandsOf(fieldsOf(text)))),
+      ...['agents', 'commands'].flatMap((name) => instructionsThatStart(fs, join(own, name))),
+    ],
+    servers: startedBy(fs, serversFile(folder), (text) => serversOf(fieldsOf(text))),
   };
+}
+
+/** The same off the main loop, where mostly there is nothing: a slow drive may take its time to say so. */
+export async function runByAsync(fs: FileSystem, folder: string): Promise<Run> {
+  const places = [claudeFolder(folder), serversFile(folder)];
+  const found = await Promise.all(places.map((place) => attemptAsync(() => fs.promises.stat(place))));
+  return found.some(Boolean) ? runBy(fs, folder) : { commands: [], servers: [] };
+}
+
+export async function broughtBy(fs: FileSystem, folder: string): Promise<Run & Pick<Brought, 'skills'>> {
+  const places = [zuvPaths(folder).skills, join(claudeFolder(folder), 'skills')];
+  const skills = await Promise.all(places.map((place) => skillsIn(fs, place)));
+  return { ...(await runByAsync(fs, folder)), skills: [...new Set(skills.flat())] };
 }

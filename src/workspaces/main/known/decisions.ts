@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { attempt, attemptAsync } from '../../../base/answer.ts';
 import { isRecord, parseJson, recordOf, textOf } from '../../../base/json.ts';
 import { readFileBounded } from '../../../base/main/read.ts';
+import { realPathOf } from '../../../base/main/real-path.ts';
 import { PRIVATE, writeFileWhole } from '../../../base/main/write.ts';
 import { isAtOrBelow, withoutTrailingSlashes } from '../../../base/paths.ts';
 import { MiB } from '../../../base/sizes.ts';
@@ -10,6 +11,8 @@ import type { KnownFolders, MainContext } from '../../../bridge/main/context.ts'
 import type { MetWorkspace } from '../../channels.ts';
 import { dataRoot } from '../root.ts';
 import { acceptedInClaude } from './accepted.ts';
+import { foldersInPlay } from './around.ts';
+import { runBy } from './brought.ts';
 
 /** The data root as a workspace of its own: the manager works there. */
 export const ROOT = '';
@@ -19,6 +22,13 @@ interface Decisions {
    * The user's word on each workspace. Those on deleted ones stay: a Ctrl+Z or another computer may bring them back.
    */
   may: Record<string, boolean>;
+  /**
+   * The workspaces that brought nothing, so that nobody was asked about them. What has reached them since waits for the
+   * user's word; false once he has refused it. A version before this one asks about them anew.
+   */
+  clean: Record<string, boolean>;
+  /** The workspaces whose folder the user has picked himself, which may be a link out of the data root. */
+  picked: Record<string, boolean>;
   /** Where each workspace was when the page last told of it. Those that are gone are left out, and refuse nothing. */
   folders: Record<string, string>;
   /** Whether what is there at the first meeting is the user's own. */
@@ -38,10 +48,15 @@ const FILE_CAP = 16 * MiB;
 export const decisionsFile = (profile: string) => join(profile, 'known-workspaces.json');
 
 function decisionsFrom(stored: unknown): Decisions {
-  const { may, folders, isOwn } = recordOf(stored);
+  const { may, clean, picked, folders, isOwn } = recordOf(stored);
   const texts = Object.entries(recordOf(folders)).filter(([, folder]) => textOf(folder));
+  const words = (stored: unknown) => byId(Object.entries(recordOf(stored)).map(([id, value]) => [id, value === true]));
+  // An earlier version noted no picks, and let agents work wherever a workspace lay.
+  const isEarlier = !clean && words(may)[ROOT];
   return {
-    may: byId(Object.entries(recordOf(may)).map(([id, value]) => [id, value === true])),
+    may: words(may),
+    clean: words(clean),
+    picked: isEarlier ? byId(texts.map(([id]) => [id, true])) : words(picked),
     folders: Object.fromEntries(texts) as Record<string, string>,
     ...(isOwn === true && { isOwn }),
   };
@@ -70,7 +85,7 @@ function writeRoots({ services: { fs }, profile }: Pick<MainContext, 'services' 
 export function noteRoot(context: MainContext, id: string, isOwn: boolean): boolean {
   const roots = readRoots(context);
   if (!id || roots[id]) return isOwn || id !== '';
-  roots[id] = { may: {}, folders: {}, isOwn: isOwn && !roots[SOME_LOST] };
+  roots[id] = { may: {}, clean: {}, picked: {}, folders: {}, isOwn: isOwn && !roots[SOME_LOST] };
   const isNoted = attempt(() => {
     writeRoots(context, roots);
     return true;
@@ -85,8 +100,15 @@ export interface Known extends KnownFolders {
    */
   meet(workspaces: readonly MetWorkspace[], knownBefore?: readonly unknown[]): MetWorkspace[];
   isRefused(id: string): boolean;
-  /** Notes the user's word. Throws when the profile did not take it: then it counts for this run alone. */
-  decide(ids: readonly string[], may: boolean): void;
+  /** Those that brought nothing. `isRefused`: the user wants none of what has reached them since. */
+  clean(): (Required<MetWorkspace> & { isRefused: boolean })[];
+  /** A folder, by its real path, and those around it whose settings reach it, up to one that was let in for good. */
+  inPlay(folder: string): string[];
+  /**
+   * Notes the user's word, or null for those that bring nothing. Throws when the profile did not take it: then it counts
+   * for this run alone.
+   */
+  decide(ids: readonly string[], may: boolean | null): void;
 }
 
 export function createKnown(context: Pick<MainContext, 'services' | 'profile'>): Known {
@@ -94,6 +116,9 @@ export function createKnown(context: Pick<MainContext, 'services' | 'profile'>):
   let loaded: { rootId: string; known: Decisions; onDisk: string } | undefined;
   /** Where the workspaces really lie. Each start of an agent asks for all of them, and some may lie on a slow drive. */
   const realPlaces = new Map<string, string>();
+  /** The folders that were picked in this run. */
+  const picks = new Set<string>();
+  const accepted = new Set<string>();
 
   function decisions(): Decisions {
     const { rootId, isOwn } = dataRoot;
@@ -136,30 +161,89 @@ export function createKnown(context: Pick<MainContext, 'services' | 'profile'>):
     }
   }
 
-  /** The user's word on the folder itself and on those around it, whose servers `claude` takes up as well. */
-  function wordOn(folder: string): boolean | undefined {
-    const real = realPath(folder);
-    if (real === placeOf(folders.home)) return true;
-    const { may, folders: places, isOwn } = decisions();
-    const around = Object.entries({ ...places, [ROOT]: dataRoot.zuvRootPath ?? '' })
-      .map(([id, place]) => ({ word: may[id] ?? isOwn, place: place && placeOf(place) }))
+  /** The workspaces by their folders, the data root among them. */
+  const placed = () => Object.entries({ ...decisions().folders, [ROOT]: dataRoot.zuvRootPath ?? '' });
+
+  /** What is known of the workspaces on a folder and around it, whose servers `claude` takes up as well. */
+  function wordsOn(real: string) {
+    const { may, clean, isOwn } = decisions();
+    return placed()
+      .map(([id, place]) => ({ word: may[id] ?? isOwn, clean: clean[id], place: place && placeOf(place) }))
       .filter(({ place }) => place && isAtOrBelow(real, place));
+  }
+
+  /** The user's word on a workspace's folder and on those around it. For what brought nothing, none is needed. */
+  function wordOnWorkspace(real: string): boolean | undefined {
+    const around = wordsOn(real);
     if (around.some(({ word }) => word === false)) return false;
     // Two workspaces may share a folder.
-    const isLetIn = (folder: string) => around.some(({ word, place }) => word && place === folder);
+    const isLetIn = (folder: string) =>
+      around.some(({ word, clean, place }) => (word || clean !== undefined) && place === folder);
     return (isLetIn(real) && around.every(({ place }) => isLetIn(place))) || undefined;
+  }
+
+  /** The same for any folder. The home itself is the user's own, whoever names it. */
+  function wordOn(folder: string): boolean | undefined {
+    const real = realPath(folder);
+    return real === placeOf(folders.home) || wordOnWorkspace(real);
+  }
+
+  /** Whether the user has let in whatever ever reaches this very folder. */
+  const isLetInForGood = (real: string) =>
+    real === placeOf(folders.home) || wordsOn(real).some(({ word, place }) => word && place === real);
+
+  const inPlay = (real: string) =>
+    foldersInPlay({ services: context.services, known: { isKnown: isLetInForGood } }, real);
+
+  /** Whether the user trusts the folder in `claude` itself. Each run may ask, and the program's file may be long. */
+  function isAccepted(real: string): boolean {
+    if (!accepted.has(real) && acceptedInClaude(context.services)(real)) accepted.add(real);
+    return accepted.has(real);
+  }
+
+  /** The workspaces on a folder and around it that brought nothing, so that no yes covers what reaches them. */
+  const openOn = (real: string) =>
+    wordsOn(real).filter(({ clean, place }) => clean !== undefined && !isLetInForGood(place));
+
+  /** Whether something would run that has reached the folder, or one around it, without the user's word. */
+  function hasNews(real: string): boolean {
+    return openOn(real).some(({ clean, place }) => {
+      const runs = inPlay(place).map((one) => runBy(fs, one));
+      const hasAny = runs.some(({ commands, servers }) => commands.length + servers.length > 0);
+      return hasAny && !(clean && isAccepted(place));
+    });
   }
 
   return {
     isKnown: (folder) => wordOn(folder) === true,
     isRootKnown() {
+      // One that brought nothing goes on once `ws:meet` has looked at it again.
       const { may, isOwn = false } = decisions();
       return may[ROOT] ?? isOwn;
     },
-    mayRunSettings: (folder) => wordOn(folder) ?? acceptedInClaude(context.services)(realPath(folder)),
+    mayWorkIn(folder) {
+      const { zuvRootPath } = dataRoot;
+      const { picked, folders, isOwn } = decisions();
+      if (!zuvRootPath || picks.has(folder) || isOwn) return true;
+      if (Object.entries(folders).some(([id, place]) => picked[id] && place === folder)) return true;
+      // By its real path, also that of a folder that is gone: a copied root may hold links.
+      return (
+        isAtOrBelow(realPathOf(fs, folder), realPathOf(fs, zuvRootPath)) || wordOnWorkspace(realPath(folder)) === true
+      );
+    },
+    notePicked: (folder) => void picks.add(folder),
+    mayRunSettings(folder) {
+      const [word, real] = [wordOn(folder), realPath(folder)];
+      return word ? !hasNews(real) : (word ?? isAccepted(real));
+    },
+    mayRunArrivals(folder) {
+      const real = realPath(folder);
+      return isLetInForGood(real) || openOn(real).every(({ clean, place }) => clean && isAccepted(place));
+    },
     meet(workspaces, knownBefore) {
       const known = decisions();
       known.folders = Object.fromEntries(workspaces.flatMap(({ id, folder }) => (folder ? [[id, folder]] : [])));
+      for (const { id, folder } of workspaces) if (folder && picks.has(folder)) known.picked[id] = true;
       void findPlaces(Object.values(known.folders));
       // Without a folder there is nothing to decide yet: the first workspace may be given a stranger's.
       const all = [{ id: ROOT, folder: dataRoot.zuvRootPath ?? undefined }, ...workspaces].filter(
@@ -169,12 +253,23 @@ export function createKnown(context: Pick<MainContext, 'services' | 'profile'>):
       if (known.isOwn) for (const { id } of all.filter(isOwn)) known.may[id] ??= true;
       delete known.isOwn;
       attempt(save);
-      return all.filter(({ id }) => known.may[id] === undefined);
+      return all.filter(({ id }) => known.may[id] === undefined && known.clean[id] === undefined);
     },
     isRefused: (id) => decisions().may[id] === false,
+    clean() {
+      const { may, clean } = decisions();
+      return placed().flatMap(([id, folder]) =>
+        may[id] === undefined && clean[id] !== undefined ? { id, folder, isRefused: !clean[id] } : [],
+      );
+    },
+    inPlay,
     decide(ids, may) {
       const known = decisions();
-      for (const id of ids) known.may[id] = may;
+      for (const id of ids) {
+        if (may === null) known.clean[id] ??= true;
+        else if (may || known.clean[id] === undefined) known.may[id] = may;
+        else known.clean[id] = false;
+      }
       save();
     },
   };

@@ -6,11 +6,12 @@ import { waits } from '../../waits.ts';
 import { instructionsOutside, placesOutside } from '../links/own.ts';
 import { isWithinReach } from '../presence.ts';
 import { acceptedInClaude } from './accepted.ts';
-import { foldersInPlay } from './around.ts';
-import { broughtBy } from './brought.ts';
+import { broughtBy, runByAsync } from './brought.ts';
 import { type Known, ROOT } from './decisions.ts';
 
 export { createKnown, decisionsFile, type Known, noteRoot } from './decisions.ts';
+
+type Judge = (realFolder: string) => boolean;
 
 export interface KnownPorts {
   /** The skills that would leave the folder for everybody's. */
@@ -21,7 +22,12 @@ export interface KnownPorts {
   welcomeRoot(): void;
 }
 
-const NOTHING: Brought = { commands: [], servers: [], skills: [], places: [] };
+function together(found: Partial<Brought>[]): Brought {
+  const all = (kind: keyof Brought) => [...new Set(found.flatMap((brought) => brought[kind] ?? []))];
+  return { commands: all('commands'), servers: all('servers'), skills: all('skills'), places: all('places') };
+}
+
+const NOTHING = together([]);
 
 export function registerKnown(context: MainContext, known: Known, ports: KnownPorts): void {
   const { services, registry } = context;
@@ -32,36 +38,58 @@ export function registerKnown(context: MainContext, known: Known, ports: KnownPo
     return { ...brought, skills: await ports.foreignSkills(folder, brought.skills) };
   }
 
-  async function describe({ id, folder }: MetWorkspace, isAccepted: (folder: string) => boolean): Promise<Newcomer> {
+  const realPathOf = async (folder: string) =>
+    isWithinReach(context, folder) ? attemptAsync(() => fs.promises.realpath(folder)) : undefined;
+
+  async function describe({ id, folder }: MetWorkspace, isAccepted: Judge): Promise<Newcomer> {
     if (!folder) return { id, brought: NOTHING };
-    const real = isWithinReach(context, folder) && (await attemptAsync(() => fs.promises.realpath(folder)));
+    const real = await realPathOf(folder);
     if (!real) return { id };
+    const itself = known.mayWorkIn(folder) ? [] : [real];
     // It is the user's home, or another workspace has the same folder.
-    if (known.isKnown(real)) return { id, brought: NOTHING };
-    const places = [...(await placesOutside(fs, folder)), ...instructionsOutside(services, real)];
+    if (known.isKnown(real)) return { id, brought: { ...NOTHING, places: itself } };
+    const places = [...itself, ...(await placesOutside(fs, folder)), ...instructionsOutside(services, real)];
     // He knows its hooks and servers. That its skills become everybody's is news.
     if (isAccepted(real)) return { id, brought: { ...NOTHING, skills: await ports.movableSkills(folder), places } };
-    const found = await Promise.all(foldersInPlay({ services, known }, real).map(foreignIn));
-    const all = (kind: 'commands' | 'servers' | 'skills') => [...new Set(found.flatMap((brought) => brought[kind]))];
-    return { id, brought: { commands: all('commands'), servers: all('servers'), skills: all('skills'), places } };
+    const found = await Promise.all(known.inPlay(real).map(foreignIn));
+    return { id, brought: together([...found, { places }]) };
+  }
+
+  /** What would run of what has reached a folder that brought nothing. */
+  async function newsIn(folder: string, isAccepted: Judge): Promise<Brought> {
+    const real = await realPathOf(folder);
+    if (!real) return NOTHING;
+    const news = together(await Promise.all(known.inPlay(real).map((one) => runByAsync(fs, one))));
+    return news.commands.length + news.servers.length > 0 && isAccepted(real) ? NOTHING : news;
   }
 
   registry.handle('ws:meet', async (workspaces, knownBefore) => {
     const newcomers = known.meet(workspaces, knownBefore);
     const told: Newcomer[] = workspaces.flatMap(({ id }) => (known.isRefused(id) ? { id, isRefused: true } : []));
-    if (newcomers.length === 0) return told;
-    const isAccepted = acceptedInClaude(services);
+    let accepted: Judge | undefined;
+    const isAccepted: Judge = (folder) => {
+      accepted ??= acceptedInClaude(services);
+      return accepted(folder);
+    };
     // One after the other: together, dozens would hold up the main loop.
     for (const newcomer of newcomers) {
       // The page waits for all: one on a slow drive counts as away until the next look.
       told.push(await within(clock, waits.newcomerLook, describe(newcomer, isAccepted), { id: newcomer.id }));
     }
-    return told;
+    const clean = known.clean().map(async ({ id, folder, isRefused }): Promise<Newcomer> => {
+      if (isRefused) return { id, isClean: true, isRefused };
+      return {
+        id,
+        isClean: true,
+        brought: await within(clock, waits.newcomerLook, newsIn(folder, isAccepted), NOTHING),
+      };
+    });
+    return [...told, ...(await Promise.all(clean))];
   });
   registry.handle('ws:decide', (ids, may) => {
     try {
       known.decide(ids, may);
-      if (may && ids.includes(ROOT)) ports.welcomeRoot();
+      if (may !== false && ids.includes(ROOT)) ports.welcomeRoot();
       return { ok: true };
     } catch (failure) {
       return { ok: false, error: messageOf(failure) };

@@ -43,7 +43,7 @@ export function registerProjectLinks(context: MainContext, ports: LinkPorts): vo
     await attemptAsync(() => linkProject(context, root, root, true));
     await attemptAsync(() => ports.ensurePromptFile(root));
     for (const folder of folders) {
-      if (typeof folder !== 'string' || !folder) continue;
+      if (typeof folder !== 'string' || !folder || !context.known.mayWorkIn(folder)) continue;
       await attemptAsync(() => linkProject(context, root, folder, false));
       // Made anew, a folder that was renamed or purged would pass for the workspace's own, found empty.
       if (!services.fs.existsSync(folder)) continue;

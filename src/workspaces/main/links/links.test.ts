@@ -52,6 +52,15 @@ describe('link:projects', () => {
     expect(await linkAll(null)).toEqual({ ok: true });
   });
 
+  test('writes nothing in a folder outside the data root that nobody has let in', async () => {
+    const { context, linkAll, home, projects } = start();
+    const keys = join(home, '.ssh');
+    put(keys, { id: 'KEY' });
+    Object.assign(context.known, { mayWorkIn: (folder: string) => folder !== keys });
+    await linkAll([keys]);
+    expect([treeOf(keys), fs.existsSync(join(projects, encodeProj(keys)))]).toEqual([{ id: 'KEY' }, false]);
+  });
+
   test('calls that overlap merge a real folder once, overwrite nothing, and set it aside whole', async () => {
     const { context, linkAll, app, place, target, aside } = start();
     put(place, { ...TRANSCRIPTS, 'two.jsonl': 'third' });

@@ -17,6 +17,7 @@ type Judge = Pick<MainContext, 'services' | 'known'>;
  * `.zuv`, as to another drive. In the data root, which the user has chosen himself, that holds for all stores.
  */
 export function isOwn({ services: { fs }, known }: Judge, folder: string, path: string): boolean {
+  if (!known.mayWorkIn(folder)) return false;
   if (leadsInto(fs, path, folder)) return true;
   if (folder !== dataRoot.zuvRootPath && !known.isKnown(folder)) return false;
   return isAtOrBelow(realPathOf(fs, path), realPathOf(fs, zuvPaths(folder).data));
@@ -40,7 +41,7 @@ export async function placesOutside(fs: FileSystem, folder: string, memory = mem
 }
 
 /** What agents read by themselves and send to their providers, from their folder up to the top of its repository. */
-const INSTRUCTIONS = ['CLAUDE.md', 'CLAUDE.local.md', 'AGENTS.md', 'AGENTS.override.md'];
+export const INSTRUCTIONS = ['CLAUDE.md', 'CLAUDE.local.md', 'AGENTS.md', 'AGENTS.override.md'];
 
 function upToRepository({ fs, folders: { home } }: Services, folder: string): string[] {
   const folders = [folder];

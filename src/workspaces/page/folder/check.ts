@@ -12,10 +12,10 @@ let questions = 0;
 /** The number of the latest question about each folder that was answered. */
 const answered = new Map<string, number>();
 
-function note(folder: string, question: number, missing: boolean): void {
+function note(folder: string, question: number, missing: { isUnasked: boolean } | undefined): void {
   if (question < (answered.get(folder) ?? 0)) return;
   answered.set(folder, question);
-  if (missing) missingFolders.add(folder);
+  if (missing) missingFolders.set(folder, missing);
   else missingFolders.delete(folder);
 }
 
@@ -39,7 +39,7 @@ export async function checkFolder(folder: string): Promise<string | undefined> {
   const renamedTo = answer?.ok && answer.renamed && answer.folder !== folder && answer.folder;
   const found = renamedTo ? followRename(folder, renamedTo) : answer?.ok === true;
   const place = found ? renamedTo || folder : undefined;
-  note(place ?? folder, question, !found);
+  note(place ?? folder, question, found ? undefined : { isUnasked: answer?.isUnasked === true });
   refreshWsLock();
   return place;
 }

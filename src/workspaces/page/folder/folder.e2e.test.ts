@@ -183,6 +183,14 @@ test('a new workspace on the folder of another opens that one', async () => {
   expect((await stored()).map(({ name }) => name)).toEqual(['Uno', 'Dos', 'Suelto']);
 });
 
+test('a folder outside the data root that waits for the user is told as such', async () => {
+  const { page, check, isLocked } = await desk();
+  await check({ ...GONE, isUnasked: true });
+  expect(await page.textContent('#wsLockText')).toContain('fuera de la carpeta raíz de datos');
+  await check(THERE);
+  expect(await isLocked()).toBe(false);
+});
+
 test('a missing folder is looked for where it was', async () => {
   const { page, api, check } = await desk();
   await check(GONE);

@@ -5,19 +5,27 @@ import { $, fillPlaceholder, setShown, t } from '../../../ui/page/index.ts';
 import { activeWs, workspaceState } from '../state.ts';
 
 /**
- * The folders that are missing, by the latest answer about each. So a workspace is locked, or free, from the moment it
- * comes into view.
+ * The folders that are missing, by the latest answer about each, and whether they only wait for the user to let them in.
+ * So a workspace is locked, or free, from the moment it comes into view.
  */
-export const missingFolders = new Set<string>();
+export const missingFolders = new Map<string, { isUnasked: boolean }>();
 
 const withTheRoot = (name: string) =>
   `Espacio de trabajo “${name}”: su carpeta está en el disco que falta. Se abrirá solo en cuanto vuelva.`;
+
+const notLetIn = (name: string) =>
+  `Espacio de trabajo “${name}”: su carpeta está fuera de la carpeta raíz de datos y no la has permitido. Para trabajar aquí, elige una que esté dentro.`;
 
 let rootIsAway = false;
 let shownWsId: string | null = null;
 let panelsWatch: MutationObserver | undefined;
 
 const workingPanels = () => chatState.panels.filter(({ busy }) => busy);
+
+function reasonFor(name: string, { isUnasked }: { isUnasked: boolean }): string {
+  if (rootIsAway) return withTheRoot(name);
+  return isUnasked ? notLetIn(name) : fillPlaceholder(t('wsFolderMissingCtx'), 'name', name);
+}
 
 /** Shows a button that stops the agents at work: the panels' own are out of reach under the lock. */
 function offerStop(): void {
@@ -52,16 +60,14 @@ function handFocusOver(locked: boolean): void {
 /** Shows what is known of the workspace in view, without asking. */
 export function refreshWsLock(): void {
   const workspace = activeWs();
-  const locked = missingFolders.has(workspace?.folder ?? '');
+  const missing = missingFolders.get(workspace?.folder ?? '');
+  const locked = missing !== undefined;
   const wasLocked = workspaceState.activeFolderMissing;
   const switched = shownWsId !== workspaceState.activeWsId;
   shownWsId = workspaceState.activeWsId;
   workspaceState.activeFolderMissing = locked;
   if (workspace && locked) {
-    const { name } = workspace;
-    $('wsLockText').textContent = rootIsAway
-      ? withTheRoot(name)
-      : fillPlaceholder(t('wsFolderMissingCtx'), 'name', name);
+    $('wsLockText').textContent = reasonFor(workspace.name, missing);
     setShown($('wsLockBtn'), !rootIsAway);
     offerStop();
   }
