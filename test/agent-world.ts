@@ -1,9 +1,12 @@
 import type { LiveChat } from '../src/conversations/live/chat.ts';
 import type { ChatHost } from '../src/conversations/live/host.ts';
 import type { ChatMessage } from '../src/conversations/records.ts';
-import { type AgentWorld, createAgentDirectives } from '../src/outcome/directives/index.ts';
+import { type AgentWorld, createAgentDirectives, workspaceCalled } from '../src/outcome/directives/index.ts';
 import { openRunner, type Scripted } from './runner.ts';
 import { unjudged } from './unjudged.ts';
+
+/** The workspaces of `openAgents`. */
+const WORKSPACES = [{ name: 'Uno' }];
 
 /** A directive as an agent writes it, on a line of its own. */
 export function directive(name: string, argument: unknown): string {
@@ -31,14 +34,19 @@ export function openAgents(scripted: Partial<AgentWorld> = {}, ports: Scripted =
       return opened.clock;
     },
     hasPlace: ({ mode }) => !mode,
-    agentsOf: (_caller, name) => (name === 'Uno' ? { workspace: name, agents: inView() } : undefined),
+    agentsOf(_caller, name) {
+      const found = workspaceCalled(WORKSPACES, name);
+      return 'refusal' in found ? found : { workspace: found.workspace.name, agents: inView() };
+    },
     agentsBeside: () => inView().map((host) => ({ host, title: titleOf(host) })),
     sendInjectedMessage: (...delivery) => opened.runner.queue.sendInjectedMessage(...delivery),
     openAgent(_caller, { title, workspace }) {
+      const found = workspaceCalled(WORKSPACES, workspace ?? 'Uno');
+      if ('refusal' in found) return found;
       const { host } = add([], null);
       if (title) titles.set(host.panel, title);
       done.push(`new ${title} in ${workspace}`);
-      return { host, workspace: 'Uno', isAsWished: !workspace || workspace === 'Uno' };
+      return { host, workspace: found.workspace.name };
     },
     dropAgent: ({ panel }) => void Object.assign(panel, { _disposed: true }),
     manager: () => undefined,

@@ -8,6 +8,9 @@ export function convOf(convId: string | null | undefined): ConversationIndexEntr
   return convId ? chatState.conversations.find(({ id }) => id === convId) : undefined;
 }
 
+/** Whether somebody else reads the chat. */
+export const isSharedChat = (convId: string | null) => Boolean(outside.share.shareOf(convId));
+
 /** Saves fields of a chat that no panel has. True once they are on disk. */
 export async function saveClosedChat(patch: ConversationPatch): Promise<boolean> {
   if (chatState.deletedConvs.has(patch.id)) return true;

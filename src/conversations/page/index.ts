@@ -1,5 +1,5 @@
 export * from './actions/index.ts';
-export { convOf, saveClosedChat, saveConversations } from './chat-index.ts';
+export { convOf, isSharedChat, saveClosedChat, saveConversations } from './chat-index.ts';
 export { chatScreen } from './chat-screen.ts';
 export { composerOf } from './composer.ts';
 export { keptDrafts, noteDraft, saveDrafts, tellUnsaved } from './drafts.ts';

@@ -1,7 +1,7 @@
 // A panel has no title bar: its name is the composer's placeholder, and a badge tells that its chat is shared.
 import { attempt } from '../../base/answer.ts';
 import { create, t } from '../../ui/page/index.ts';
-import { convOf } from './chat-index.ts';
+import { convOf, isSharedChat } from './chat-index.ts';
 import { allLivePanels } from './live-panels.ts';
 import { outside } from './outside.ts';
 import type { ChatPanel } from './panel.ts';
@@ -24,7 +24,7 @@ function shareBadge(convId: string): HTMLElement {
 export function paintSharePill({ el, convId }: NamedPanel): void {
   attempt(() => {
     el.querySelector('.p-share')?.remove();
-    if (convId && outside.share.shareOf(convId)) el.prepend(shareBadge(convId));
+    if (convId && isSharedChat(convId)) el.prepend(shareBadge(convId));
   });
 }
 

@@ -35,8 +35,8 @@ test.each<[string, string, string[], string[]]>([
   [
     'a new agent in a workspace that is not there',
     directive('new_agent', { task: 'Pinta', workspace: 'Dos' }),
-    ['⚠ there is no workspace “Dos”, so the new agent works in “Uno”', OPENED],
-    ['new undefined in Dos'],
+    ['⚠ new_agent: there is no workspace “Dos”, only “Uno”'],
+    [],
   ],
   [
     'one message that arrives behind one that does not',
@@ -271,7 +271,7 @@ test('the manager writes to agents and opens new ones; what needs a place among 
     ].join(''),
   );
   expect(told).toEqual([
-    '⚠ route: there is no workspace “Tres”',
+    '⚠ route: there is no workspace “Tres”, only “Uno”',
     OPENED,
     SENT,
     ...refused.map((name) => `⚠ ${name}: this could not be carried out`),

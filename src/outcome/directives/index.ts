@@ -10,6 +10,7 @@ import { closePanel, openPanels } from './panels.ts';
 import { readAgent } from './read-agent.ts';
 import type { AgentWorld } from './world.ts';
 
+export { workspaceCalled } from './workspaces.ts';
 export type { Agent, AgentWish, AgentWorld, NewAgent } from './world.ts';
 
 const TITLE_MAX = 80;

@@ -74,12 +74,14 @@ export const route = (world: AgentWorld): Directive =>
     },
     async carryOut({ workspace, said }, { host }) {
       const place = world.agentsOf(host, workspace);
-      if (!place) return `⚠ route: there is no workspace ${called(workspace)}`;
+      if ('refusal' in place) return `⚠ route: ${place.refusal}`;
       const name = called(place.workspace);
       // One that the user has stopped takes no message.
       const open = place.agents.filter((agent) => !world.isUserStopped(agent));
       const known = open.find(isFree) ?? open[0];
-      const agent = known ?? world.openAgent(host, { workspace: place.workspace }).host;
+      const opened = known ? { host: known } : world.openAgent(host, { workspace });
+      if ('refusal' in opened) return `⚠ route: ${opened.refusal}`;
+      const agent = opened.host;
       const { refusal, waits } = await deliver(world, host, agent, said);
       if (!refusal) return waits ? `queued a task for ${name}: ${WAITS_THERE}` : `routed a task to ${name}`;
       if (!known) world.dropAgent(agent);
@@ -120,16 +122,13 @@ export const newAgent = (world: AgentWorld): Directive =>
     },
     async carryOut({ said, ...wish }, turn) {
       const agent = world.openAgent(turn.host, wish);
+      if ('refusal' in agent) return `⚠ new_agent: ${agent.refusal}`;
       openedBy.set(turn, [...(openedBy.get(turn) ?? []), agent.host.panel]);
       const { refusal, waits } = await deliver(world, turn.host, agent.host, said);
       if (refusal) {
         world.dropAgent(agent.host);
         return `⚠ no new agent was opened in ${called(agent.workspace)}: ${refusal}`;
       }
-      if (!agent.isAsWished)
-        turn.actions.push(
-          `⚠ there is no workspace ${called(wish.workspace ?? '')}, so the new agent works in ${called(agent.workspace)}`,
-        );
       return waits
         ? `opened a new agent with its task: ${WAITS_THERE}`
         : 'opened a new agent and started it from scratch';

@@ -10,7 +10,7 @@ export interface Agent {
 
 export interface AgentWish {
   title?: string;
-  /** The name of a workspace. */
+  /** The name of a workspace, or its folder. */
   workspace?: string;
 }
 
@@ -18,8 +18,11 @@ export interface NewAgent {
   host: ChatHost;
   /** The name of the workspace in which it works. */
   workspace: string;
-  /** False when no workspace has the name that was wished for. */
-  isAsWished: boolean;
+}
+
+/** Why there is no agent, in words for the agent that asked. */
+interface Refused {
+  refusal: string;
 }
 
 /** Agents, their panels and their chats, as the directives of one of them reach the others. */
@@ -34,9 +37,9 @@ export interface AgentWorld {
   agentsBeside(caller: ChatHost): Agent[];
   /**
    * The agents of another workspace whose chat is shared with nobody, in their order. The workspace is opened if need
-   * be, and the view follows as in `openAgent`. Nothing when no workspace has this name.
+   * be, and the view follows as in `openAgent`. `workspace` is a name or a folder.
    */
-  agentsOf(caller: ChatHost, workspace: string): { workspace: string; agents: ChatHost[] } | undefined;
+  agentsOf(caller: ChatHost, workspace: string): { workspace: string; agents: ChatHost[] } | Refused;
   /** Sends a text to a chat as if the user had typed it there. */
   sendInjectedMessage(
     to: ChatHost,
@@ -47,7 +50,7 @@ export interface AgentWorld {
    * Opens a blank agent, in the caller's workspace unless another is wished for. Whoever writes meanwhile is not
    * disturbed.
    */
-  openAgent(caller: ChatHost, wish: AgentWish): NewAgent;
+  openAgent(caller: ChatHost, wish: AgentWish): NewAgent | Refused;
   /** Takes away an agent that never got its task. */
   dropAgent(agent: ChatHost): void;
 

@@ -3,7 +3,7 @@
 import { $, create, fromTemplate, isShown, setShown, t } from '../../../ui/page/index.ts';
 import { listChats, titleOf } from '../../actions/listing.ts';
 import type { ConversationIndexEntry } from '../../records.ts';
-import { outside } from '../outside.ts';
+import { isSharedChat } from '../chat-index.ts';
 import { convsInHistoryScope } from './scope.ts';
 
 const SLICE = 30;
@@ -42,7 +42,7 @@ function rowOf(chat: ConversationIndexEntry): HTMLElement {
   const title = titleOf(chat) || t('newChat');
   const button = partOf(row, 'title');
   if (button.title !== title) Object.assign(button, { title, textContent: title });
-  setShown(partOf(row, 'share'), Boolean(outside.share.shareOf(chat.id)));
+  setShown(partOf(row, 'share'), isSharedChat(chat.id));
   return row;
 }
 

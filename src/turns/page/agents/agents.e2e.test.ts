@@ -151,7 +151,7 @@ test('the manager reaches a workspace by its very name, and there passes over sh
   await inside.evaluate(({ conversations }) => conversations.showView('zuv'));
   await page.fill('#zuvAsk', 'Reparte');
   await page.keyboard.press('Enter');
-  const orders = ['web', 'Diseño', 'WEB'].map((workspace) => directive('route', { workspace, message: 'Pinta' }));
+  const orders = ['web', 'Diseño', 'Web'].map((workspace) => directive('route', { workspace, message: 'Pinta' }));
   await api.answer('requestTurn', ran(`Va.${orders.join('')}`));
   const asked = async () => (await api.calls('requestTurn')).map(([request]) => (request as TurnRequest).convId);
   await expect.poll(asked).toEqual(['__zuv_manager__', 'free 1', 'free 2', 'free 0']);

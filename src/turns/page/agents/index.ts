@@ -12,6 +12,7 @@ import {
   convOf,
   createPanel,
   hostOf,
+  isSharedChat,
   liveChats,
   renameChat,
 } from '../../../conversations/page/index.ts';
@@ -40,16 +41,16 @@ const world: AgentWorld = {
   hasPlace: (host) => hasPlace(panelOf(host)),
   agentsBeside: (caller) => panelsBeside(panelOf(caller)).map(agentOf),
   agentsOf(caller, wished) {
-    const { workspace, panels } = agentsOf(panelOf(caller), wished) ?? {};
-    if (workspace === undefined) return undefined;
+    const found = agentsOf(panelOf(caller), wished);
+    if ('refusal' in found) return found;
     // Whoever shares a chat reads all that is said there, and nobody chose this one.
-    const own = (panels ?? []).filter((panel) => !outside.share.shareOf(chatIdOf(panel)));
-    return { workspace, agents: own.map(hostOf) };
+    const own = found.panels.filter((panel) => !isSharedChat(chatIdOf(panel)));
+    return { workspace: found.workspace, agents: own.map(hostOf) };
   },
   sendInjectedMessage: (...delivery) => outside.runner.queue.sendInjectedMessage(...delivery),
   openAgent(caller, wish) {
-    const { panel, ...agent } = openAgent(panelOf(caller), wish);
-    return { ...agent, host: hostOf(panel) };
+    const opened = openAgent(panelOf(caller), wish);
+    return 'refusal' in opened ? opened : { workspace: opened.workspace, host: hostOf(opened.panel) };
   },
   dropAgent: (agent) => dropAgent(panelOf(agent)),
 

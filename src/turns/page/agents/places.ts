@@ -11,7 +11,7 @@ import {
   updatePlaceholder,
   viewInFront,
 } from '../../../conversations/page/index.ts';
-import type { AgentWish } from '../../../outcome/directives/index.ts';
+import { type AgentWish, workspaceCalled } from '../../../outcome/directives/index.ts';
 import {
   buildWsInBackground,
   openWorkspace,
@@ -140,34 +140,29 @@ function isLedTo(home: Workspace, caller: ChatPanel): boolean {
   return true;
 }
 
-/**
- * A name as it is compared. That of a folder, which a workspace takes over, may have its accents as signs of their own,
- * and no agent writes them so.
- */
-const keyOf = (name: string) => name.normalize('NFC').trim().toLowerCase();
-
-function workspaceCalled(wished = ''): Workspace | undefined {
-  const { WORKSPACES } = workspaceState;
-  const key = keyOf(wished);
-  // Two may differ by case alone.
-  return WORKSPACES.find(({ name }) => name === wished) ?? WORKSPACES.find(({ name }) => key && keyOf(name) === key);
+export function agentsOf(caller: ChatPanel, wished: string) {
+  const found = workspaceCalled(workspaceState.WORKSPACES, wished);
+  if ('refusal' in found) return found;
+  const { workspace } = found;
+  isLedTo(workspace, caller);
+  return { workspace: workspace.name, panels: builtPanelsOf(workspace) };
 }
 
-export function agentsOf(caller: ChatPanel, workspace: string) {
-  const home = workspaceCalled(workspace);
-  if (!home) return undefined;
-  isLedTo(home, caller);
-  return { workspace: home.name, panels: builtPanelsOf(home) };
+function homeOfNew(caller: ChatPanel, wished?: string) {
+  if (wished) return workspaceCalled(workspaceState.WORKSPACES, wished);
+  const workspace = panelWorkspace(caller) ?? workspaceState.WORKSPACES[0];
+  if (!workspace) throw new Error('There is no workspace');
+  return { workspace };
 }
 
-export function openAgent(caller: ChatPanel, { title, workspace }: AgentWish) {
-  const wished = workspaceCalled(workspace);
-  const home = wished ?? panelWorkspace(caller) ?? workspaceState.WORKSPACES[0];
-  if (!home) throw new Error('There is no workspace');
-  const panel = isLedTo(home, caller) ? createPanel() : addPanelQuietly(home);
+export function openAgent(caller: ChatPanel, { title, workspace: wished }: AgentWish) {
+  const found = homeOfNew(caller, wished);
+  if ('refusal' in found) return found;
+  const { workspace } = found;
+  const panel = isLedTo(workspace, caller) ? createPanel() : addPanelQuietly(workspace);
   panel._pendingTitle = title ?? null;
   updatePlaceholder(panel);
-  return { panel, workspace: home.name, isAsWished: !workspace || home === wished };
+  return { panel, workspace: workspace.name };
 }
 
 export function dropAgent(panel: ChatPanel): void {
