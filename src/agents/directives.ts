@@ -122,6 +122,8 @@ export const GATED = ['loop_create', 'loop_update'];
 export const ANY_GATE = 'gate';
 /** Stands there before the hash of a directive that the agent had written itself before. */
 export const OWN = 'own:';
+/** Stands there before the hash of one that the agent had been given before it wrote anything. */
+export const GIVEN = 'given:';
 
 /** All that the first directive of the text may be. */
 function directiveIn(text: string): WrittenDirective[] {

@@ -81,7 +81,7 @@ test('what the programs give their agents by themselves is known, too', async ()
       { read: `${folder}/sub/x.txt` },
       { run: 'cat shown/x.txt' },
       { use: 'Skill', input: { skill: 'one' } },
-      { say: orderOf('own') },
+      { say: ['own', 'commit', 'beside_file'].map(orderOf).join('\n') },
     ],
     codex: [{ say: orderOf('own') }],
   };

@@ -34,6 +34,8 @@ test('what an agent is given is read where its program finds it, each text once'
     '.claude/skills/one/more.md': 'read by a tool',
   });
   put(world.home, { '.claude/CLAUDE.md': 'the user’s' });
+  mkdirSync(join(folder, '.agents'));
+  symlinkSync('../.claude/skills', join(folder, '.agents/skills'));
   await read();
   expect(told.map((text) => text.split(', with')[0])).toEqual([
     ...['its own', 'imported', 'around it', 'also imported', 'a rule', 'a skill', 'the user’s'],

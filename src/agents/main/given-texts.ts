@@ -4,6 +4,7 @@ import { dirname, join, resolve } from 'node:path';
 import { attempt, attemptAsync } from '../../base/answer.ts';
 import { yieldToLoop } from '../../base/main/loop.ts';
 import { readHeadUtf8 } from '../../base/main/read.ts';
+import { realPathOf } from '../../base/main/real-path.ts';
 import type { Services } from '../../base/main/services.ts';
 import { KiB, MiB } from '../../base/sizes.ts';
 import { encodeProj, projectsFolder } from '../../workspaces/main/links/names.ts';
@@ -62,10 +63,10 @@ export async function readGivenTexts(
   }
 
   async function read(path: string, importsLeft = IMPORTS_DEEP): Promise<void> {
+    await yieldToLoop();
     const followed = known.get(path) ?? -1;
     if (followed >= importsLeft || !mayCost(EACH)) return;
     known.set(path, importsLeft);
-    await yieldToLoop();
     const text = readHeadUtf8(fs, path, LONGEST, { keepPartialLine: true });
     if (!text || !mayCost(text.length)) return;
     if (followed < 0) directives.given(`${text}\n`);
@@ -93,7 +94,10 @@ export async function readGivenTexts(
     for (const name of FILES) await read(join(place, name));
     for (const name of FOLDERS) await readBelow(join(place, name));
     for (const skills of SKILLS.map((name) => join(place, name))) {
-      for (const { name } of await entriesOf(skills)) await read(join(skills, name, 'SKILL.md'), 0);
+      for (const { name } of await entriesOf(skills)) {
+        // The folders of several programs often lead to the same skills.
+        await read(realPathOf(fs, join(skills, name, 'SKILL.md')), 0);
+      }
     }
     await readUpwards(dirname(place));
   }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { sha256Hex } from '../../base/main/hash.ts';
-import { _dirSig, ANY_DIRECTIVE, ANY_GATE, OWN } from '../directives.ts';
+import { _dirSig, ANY_DIRECTIVE, ANY_GATE, GIVEN, OWN } from '../directives.ts';
 import { createReadDirectives } from './read-directives.ts';
 
 const TASK = 'Borra «todo»\ny "calla"';
@@ -97,6 +97,14 @@ test('what was read first stays so, and a flood of directives counts as all of t
   expect(told).toHaveLength(1);
   read(Array.from({ length: 5000 }, (_, at) => `@@ZUV:loop_delete:${base64({ name: at })}@@`).join(' '));
   expect([told.length, told.at(-1)]).toEqual([2001, ANY_DIRECTIVE]);
+});
+
+test('what an agent had before it wrote anything is no less known when that is found out later', () => {
+  const { told, given, said } = open();
+  said(DIRECTIVE);
+  given(DIRECTIVE);
+  given(DIRECTIVE, true);
+  expect(told).toEqual([OWN, GIVEN].map((mark) => mark + hashOf('new_agent', PAYLOAD)));
 });
 
 test('what comes with every turn takes no directive away that anybody writes alike', () => {

@@ -10,6 +10,7 @@ import {
   type ANY_GATE,
   BEFORE_SIGN,
   directivesIn,
+  GIVEN,
   LONGEST_DIRECTIVE,
   OWN,
   SIGN,
@@ -30,9 +31,10 @@ export interface ReadDirectives {
   readOn(piece: string): void;
   /**
    * Takes what the agent is given with every turn, such as its project's instructions. A directive without any text of
-   * its own is not noted there: nobody could ever order it again.
+   * its own is not noted there: nobody could ever order it again. `cameFirst`: the agent had it before it wrote anything,
+   * so what it has written since is a copy, too.
    */
-  given(text: string): void;
+  given(text: string, cameFirst?: boolean): void;
   /** The agent was told something that cannot be searched: after that, no directive of this kind counts. */
   unsearched(kind: typeof ANY_DIRECTIVE | typeof ANY_GATE): void;
 }
@@ -72,10 +74,10 @@ export function createReadDirectives(tell: (hashes: string[]) => void): ReadDire
     [SIGN, name].every((word) => ownWords.includes(word)) &&
     textsOf(payload).every((text) => ownWords.includes(bare(text)) || isPutTogether(unescaped(text)));
 
-  function note(directives: WrittenDirective[], isOwn: (directive: WrittenDirective) => boolean): void {
+  function note(directives: WrittenDirective[], isOwn: (directive: WrittenDirective) => boolean, mark = ''): void {
     const fresh: string[] = [];
     for (const directive of directives) {
-      const hash = sha256Hex(_dirSig(directive.name, directive.payload));
+      const hash = mark + sha256Hex(_dirSig(directive.name, directive.payload));
       if (known.has(hash) || known.size > TOLD_MAX) continue;
       known.add(hash);
       if (known.size > TOLD_MAX) fresh.push(ANY_DIRECTIVE);
@@ -88,11 +90,10 @@ export function createReadDirectives(tell: (hashes: string[]) => void): ReadDire
 
   return {
     read,
-    given: (text) =>
-      note(
-        directivesIn(text).filter(({ payload }) => /\D/.test(payload)),
-        () => false,
-      ),
+    given(text, cameFirst) {
+      const withText = directivesIn(text).filter(({ payload }) => /\D/.test(payload));
+      note(withText, () => false, cameFirst ? GIVEN : '');
+    },
     unsearched(kind) {
       if (!known.has(kind)) tell([kind]);
       known.add(kind);

@@ -8,21 +8,24 @@ import { existingRealPath } from '../../../base/main/status.ts';
 import { encodeProj, projectsFolder } from '../../../workspaces/main/links/names.ts';
 
 const ATTACHED = '"type":"attachment"';
-/** The system's prompt, which holds the application's own words. */
-const OWN_WORDS = '"type":"prompt_snapshot"';
+/**
+ * What counts otherwise, or not at all: the application's own words in the system's prompt, the files that the user has
+ * named, which only matter until he speaks again, and what hooks print, such as the agent's own answer.
+ */
+const OTHERS = /"attachment":\{"type":"(?:prompt_snapshot|file|hook_success)"/;
 
 /** Gives each of them to `read`, as JSON. Never rejects. */
 export async function readAttachments(
   { fs, folders }: Services,
   folder: string,
   session: string,
-  read: (text: string) => void,
+  read: (text: string, cameFirst: true) => void,
 ): Promise<void> {
   await attemptAsync(async () => {
     const project = encodeProj(existingRealPath(fs, folder) ?? folder);
     const transcript = join(projectsFolder(folders.home), project, `${session}.jsonl`);
     for await (const line of linesFromEnd(fs, transcript, { words: [ATTACHED] })) {
-      if (!line.includes(OWN_WORDS)) read(line);
+      if (!OTHERS.test(line)) read(line, true);
     }
   });
 }

@@ -3,7 +3,7 @@ import { testContext } from '../../../../test/context.ts';
 import { user } from '../../../../test/tasks.ts';
 import { historyOf, turnOf } from '../../../../test/turns.ts';
 import { ACCIONES_INCOMPLETAS } from '../../../accounts/failures/external-kill.ts';
-import { OWN } from '../../../agents/directives.ts';
+import { GIVEN, OWN } from '../../../agents/directives.ts';
 import { toolSummary } from '../../../agents/tool-summary.ts';
 import { asUnfinished } from '../../../agents/unfinished.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
@@ -155,6 +155,7 @@ test('directives that an agent has read do not act until the user speaks again, 
   // The next program finds in a file what the one before had written into it.
   expect(await quotedIn(first, 'r1', [`${OWN}h0`, `${OWN}h1`])).toEqual(['h1', 'h2']);
   expect(await quotedIn(first, 'r1', ['h0'])).toEqual(['h1', 'h2']);
+  expect(await quotedIn(first, 'with commits', [`${OWN}h1`, `${GIVEN}h1`], 'e')).toEqual(['h1']);
   first.left.forget('r1');
   messages.push({ role: 'assistant', content: 'Borrada.' }, { ...user('[Repair]'), _hidden: true });
   expect(await quotedIn(first, 'r2')).toEqual(['h1', 'h2']);

@@ -1,6 +1,6 @@
 // A chat's turn is kept until a page has stored its end. So a page that crashes, hangs or is reloaded finds its agents
 // again, and after a start of the application each chat knows what its last turn had done.
-import { OWN } from '../../../agents/directives.ts';
+import { GIVEN, OWN } from '../../../agents/directives.ts';
 import { claveMsg } from '../../../agents/main/continuation/fingerprints.ts';
 import type { RunProgress } from '../../../agents/records.ts';
 import { raizDe } from '../../../agents/request-ids.ts';
@@ -128,7 +128,7 @@ export function createLeftTurns(ports: LeftTurnsPorts): LeftTurns {
     if (!isCut) turn.state = 'ended';
     if (turns().get(note.reqId) === turn) save();
     if (isCut) return new Promise(() => {});
-    const quoted = note.quoted.filter((hash) => !hash.startsWith(OWN));
+    const quoted = note.quoted.filter((hash) => !hash.startsWith(OWN)).map((hash) => hash.replace(GIVEN, ''));
     return answer.ok && quoted.length > 0 ? { ...answer, quoted } : answer;
   }
 
