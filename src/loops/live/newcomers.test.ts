@@ -378,3 +378,21 @@ test.each(['renamed while the application was closed', 'deleted, and made anew']
     expect([await third.started(), second.questions, third.questions]).toEqual([['own'], [], []]);
   },
 );
+
+test.each([
+  ['deleted, and comes back', [UNO]],
+  ['renamed just now', [UNO, { ...DOS, folder: '/data/renamed' }]],
+])('what the user changes on his own loop holds in a workspace that is %s', async (what, meanwhile) => {
+  const { start, state } = installation();
+  state.workspaces = [UNO, DOS];
+  const first = await start();
+  await first.meet();
+  const loop = first.list.createLoop({ name: 'own', task: 'x', folder: DOS.folder, gate: 'own' });
+  state.workspaces = meanwhile;
+  first.newcomers.meet();
+  first.list.editLoop(loop, { gate: 'edited' });
+  if (what.startsWith('deleted')) state.workspaces = [UNO, DOS];
+  await first.meet();
+  await first.list.load();
+  expect([await first.started(), first.questions]).toEqual([['edited'], []]);
+});

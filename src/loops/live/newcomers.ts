@@ -87,7 +87,8 @@ export function createNewcomers(LOOPS: Loop[], { newcomers, repaint, storage }: 
       else if (isOwn(loop)) return;
       // One that was switched off goes on waiting: its file may come back as it was, and with it the switch.
       else if (isForeign(loop.folder)) unasked.add(loop.id);
-      if (mayRun && isForeign(loop.folder)) note(loop);
+      // A note stays without its workspace, which may come back, or have been renamed just now.
+      if (mayRun && (isForeign(loop.folder) || begun.has(keyOf(loop)))) note(loop);
       else if (begun.delete(keyOf(loop))) keep();
     },
     /** Looks at loops whose file was read: it may have brought them, or have changed them. */

@@ -61,8 +61,8 @@ test('only the file whose loops have changed is written', async () => {
   expect(places()).toEqual([root, expect.not.toBeOneOf([first]), second]);
 });
 
-test('a stranger’s folder that links elsewhere brings no loops from there, and leaves none', async () => {
-  const context = testContext({ world });
+test.each([false, true])('strange links bring no loops from elsewhere, and leave none (web: %s)', async (isWeb) => {
+  const context = testContext({ world, modes: { ZUV_WEB_MODE: isWeb } });
   const files = createLoopFiles({ ...context, known: { ...context.known, isKnown: () => false } });
   for (const [folder, link, target] of [
     [uno, '.zuv', dos],

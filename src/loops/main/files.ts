@@ -108,9 +108,9 @@ export function createLoopFiles(context: MainContext) {
     }
   }
 
-  async function write({ id, folder, file }: Scope, loops: StoredLoop[], heard: number): Promise<void> {
+  async function write({ id, isShut, folder, file }: Scope, loops: StoredLoop[], heard: number): Promise<void> {
     // Nothing is lost on a drive that has died, and the saves of all others would count as failed for ever.
-    if (!id && loops.length === 0 && !modes.ZUV_WEB_MODE) return;
+    if (!id && loops.length === 0 && (isShut || !modes.ZUV_WEB_MODE)) return;
     if (!id) throw new Error(`${folder} cannot be reached`);
     await refuseUnread(id, file);
     const text = JSON.stringify(loops);

@@ -104,6 +104,8 @@ export interface Known extends KnownFolders {
   clean(): (Required<MetWorkspace> & { isRefused: boolean })[];
   /** A folder, by its real path, and those around it whose settings reach it, up to one that was let in for good. */
   inPlay(folder: string): string[];
+  /** Whether the user trusted this folder, by its real path, in `claude` itself at the last meeting. */
+  isAccepted(folder: string): boolean;
   /**
    * Notes the user's word, or null for those that bring nothing. Throws when the profile did not take it: then it counts
    * for this run alone.
@@ -116,9 +118,10 @@ export function createKnown(context: Pick<MainContext, 'services' | 'profile'>):
   let loaded: { rootId: string; known: Decisions; onDisk: string } | undefined;
   /** Where the workspaces really lie. Each start of an agent asks for all of them, and some may lie on a slow drive. */
   const realPlaces = new Map<string, string>();
-  /** The folders that were picked in this run. */
+  /** The folders that the user has picked, or let in, for the workspaces of this run. */
   const picks = new Set<string>();
-  const accepted = new Set<string>();
+  /** Tells which folders the user trusts in `claude` itself, whose file may be long. */
+  let accepted: ReturnType<typeof acceptedInClaude> | undefined;
 
   function decisions(): Decisions {
     const { rootId, isOwn } = dataRoot;
@@ -195,10 +198,15 @@ export function createKnown(context: Pick<MainContext, 'services' | 'profile'>):
   const inPlay = (real: string) =>
     foldersInPlay({ services: context.services, known: { isKnown: isLetInForGood } }, real);
 
-  /** Whether the user trusts the folder in `claude` itself. Each run may ask, and the program's file may be long. */
   function isAccepted(real: string): boolean {
-    if (!accepted.has(real) && acceptedInClaude(context.services)(real)) accepted.add(real);
-    return accepted.has(real);
+    accepted ??= acceptedInClaude(context.services);
+    return accepted(real);
+  }
+
+  /** The same for a folder of which something would be left out: he may have trusted it just now. */
+  function isAcceptedNow(real: string): boolean {
+    if (!isAccepted(real)) accepted = undefined;
+    return isAccepted(real);
   }
 
   /** The workspaces on a folder and around it that brought nothing, so that no yes covers what reaches them. */
@@ -210,7 +218,7 @@ export function createKnown(context: Pick<MainContext, 'services' | 'profile'>):
     return openOn(real).some(({ clean, place }) => {
       const runs = inPlay(place).map((one) => runBy(fs, one));
       const hasAny = runs.some(({ commands, servers }) => commands.length + servers.length > 0);
-      return hasAny && !(clean && isAccepted(place));
+      return hasAny && !(clean && isAcceptedNow(place));
     });
   }
 
@@ -234,7 +242,7 @@ export function createKnown(context: Pick<MainContext, 'services' | 'profile'>):
     notePicked: (folder) => void picks.add(folder),
     mayRunSettings(folder) {
       const [word, real] = [wordOn(folder), realPath(folder)];
-      return word ? !hasNews(real) : (word ?? isAccepted(real));
+      return word ? !hasNews(real) : (word ?? isAcceptedNow(real));
     },
     mayRunArrivals(folder) {
       const real = realPath(folder);
@@ -242,6 +250,11 @@ export function createKnown(context: Pick<MainContext, 'services' | 'profile'>):
     },
     meet(workspaces, knownBefore) {
       const known = decisions();
+      accepted = undefined;
+      // A workspace that is deleted may come back, and until then its loops are still saved.
+      for (const [id, folder] of Object.entries(known.folders)) {
+        if (known.picked[id] || known.may[id]) picks.add(folder);
+      }
       known.folders = Object.fromEntries(workspaces.flatMap(({ id, folder }) => (folder ? [[id, folder]] : [])));
       for (const { id, folder } of workspaces) if (folder && picks.has(folder)) known.picked[id] = true;
       void findPlaces(Object.values(known.folders));
@@ -263,6 +276,7 @@ export function createKnown(context: Pick<MainContext, 'services' | 'profile'>):
       );
     },
     inPlay,
+    isAccepted,
     decide(ids, may) {
       const known = decisions();
       for (const id of ids) {

@@ -5,13 +5,10 @@ import type { Brought, MetWorkspace, Newcomer } from '../../channels.ts';
 import { waits } from '../../waits.ts';
 import { instructionsOutside, placesOutside } from '../links/own.ts';
 import { isWithinReach } from '../presence.ts';
-import { acceptedInClaude } from './accepted.ts';
 import { broughtBy, runByAsync } from './brought.ts';
 import { type Known, ROOT } from './decisions.ts';
 
 export { createKnown, decisionsFile, type Known, noteRoot } from './decisions.ts';
-
-type Judge = (realFolder: string) => boolean;
 
 export interface KnownPorts {
   /** The skills that would leave the folder for everybody's. */
@@ -41,7 +38,7 @@ export function registerKnown(context: MainContext, known: Known, ports: KnownPo
   const realPathOf = async (folder: string) =>
     isWithinReach(context, folder) ? attemptAsync(() => fs.promises.realpath(folder)) : undefined;
 
-  async function describe({ id, folder }: MetWorkspace, isAccepted: Judge): Promise<Newcomer> {
+  async function describe({ id, folder }: MetWorkspace): Promise<Newcomer> {
     if (!folder) return { id, brought: NOTHING };
     const real = await realPathOf(folder);
     if (!real) return { id };
@@ -50,38 +47,35 @@ export function registerKnown(context: MainContext, known: Known, ports: KnownPo
     if (known.isKnown(real)) return { id, brought: { ...NOTHING, places: itself } };
     const places = [...itself, ...(await placesOutside(fs, folder)), ...instructionsOutside(services, real)];
     // He knows its hooks and servers. That its skills become everybody's is news.
-    if (isAccepted(real)) return { id, brought: { ...NOTHING, skills: await ports.movableSkills(folder), places } };
+    if (known.isAccepted(real)) {
+      return { id, brought: { ...NOTHING, skills: await ports.movableSkills(folder), places } };
+    }
     const found = await Promise.all(known.inPlay(real).map(foreignIn));
     return { id, brought: together([...found, { places }]) };
   }
 
   /** What would run of what has reached a folder that brought nothing. */
-  async function newsIn(folder: string, isAccepted: Judge): Promise<Brought> {
+  async function newsIn(folder: string): Promise<Brought> {
     const real = await realPathOf(folder);
     if (!real) return NOTHING;
     const news = together(await Promise.all(known.inPlay(real).map((one) => runByAsync(fs, one))));
-    return news.commands.length + news.servers.length > 0 && isAccepted(real) ? NOTHING : news;
+    return news.commands.length + news.servers.length > 0 && known.isAccepted(real) ? NOTHING : news;
   }
 
   registry.handle('ws:meet', async (workspaces, knownBefore) => {
     const newcomers = known.meet(workspaces, knownBefore);
     const told: Newcomer[] = workspaces.flatMap(({ id }) => (known.isRefused(id) ? { id, isRefused: true } : []));
-    let accepted: Judge | undefined;
-    const isAccepted: Judge = (folder) => {
-      accepted ??= acceptedInClaude(services);
-      return accepted(folder);
-    };
     // One after the other: together, dozens would hold up the main loop.
     for (const newcomer of newcomers) {
       // The page waits for all: one on a slow drive counts as away until the next look.
-      told.push(await within(clock, waits.newcomerLook, describe(newcomer, isAccepted), { id: newcomer.id }));
+      told.push(await within(clock, waits.newcomerLook, describe(newcomer), { id: newcomer.id }));
     }
     const clean = known.clean().map(async ({ id, folder, isRefused }): Promise<Newcomer> => {
       if (isRefused) return { id, isClean: true, isRefused };
       return {
         id,
         isClean: true,
-        brought: await within(clock, waits.newcomerLook, newsIn(folder, isAccepted), NOTHING),
+        brought: await within(clock, waits.newcomerLook, newsIn(folder), NOTHING),
       };
     });
     return [...told, ...(await Promise.all(clean))];

@@ -16,7 +16,10 @@ const ports = { ensureGlobalSkills() {}, rebasa: () => ({ ok: true }) } as unkno
 
 /** One profile through several starts. `isFull`: it takes no more decisions. */
 function installation(isFull = () => false) {
-  const disk = watchedFs(({ name, to }) => {
+  /** The files that were opened. */
+  const opened: string[] = [];
+  const disk = watchedFs(({ name, path, to }) => {
+    if (name === 'open') opened.push(path);
     if (name === 'rename' && to?.endsWith('known-workspaces.json') && isFull()) throw systemError('ENOSPC');
   });
   const context = testContext({ services: { fs: disk } });
@@ -26,6 +29,7 @@ function installation(isFull = () => false) {
   return {
     ...context,
     at,
+    opened,
     welcomed,
     adopt: (root = world.root) => assignZuvRoot(context, ports, root),
     async start() {
@@ -191,6 +195,9 @@ test.each(['here', 'in an earlier version'])(
     const next = await start();
     await next.meet('link');
     expect([next.known.mayWorkIn(at('link')), next.known.isKnown(at('link'))]).toEqual([true, false]);
+    // Its workspace is deleted, and its loops are still saved.
+    await next.meet();
+    expect(next.known.mayWorkIn(at('link'))).toBe(true);
   },
 );
 
@@ -378,6 +385,27 @@ test('whatever reaches a folder that brought nothing runs only after a yes', asy
   const last = await start();
   expect(states(last)).toEqual([allowed, allowed, allowed]);
   expect(names.map((name) => last.known.mayRunArrivals(at(name)))).toEqual([false, false, true]);
+});
+
+test('a message reads the long file of `claude` only where something would be left out', async () => {
+  const { world, at, start, opened } = installation();
+  put(world.root, { '.zuv/root-id': 'zuv-old', 'app/x': '' });
+  put(world.profile, { 'zuv-root': world.root, 'zuv-root-id': 'zuv-old', 'zuv-root-known': world.root });
+  const { known, meet, decide } = await start();
+  await meet();
+  await meet('app');
+  await decide(['w-app'], null);
+  const answers = () => [known.mayRunSettings(at('app')), known.mayRunArrivals(at('app'))];
+  answers();
+  opened.length = 0;
+  expect([answers(), opened.filter((path) => path.endsWith('.claude.json'))]).toEqual([[true, false], []]);
+
+  put(at('app'), { '.mcp.json': SERVER });
+  expect(answers()).toEqual([false, false]);
+  // Accepted in the program's own dialog a moment ago.
+  const projects = { [fs.realpathSync(at('app'))]: { hasTrustDialogAccepted: true } };
+  put(world.home, { '.claude.json': JSON.stringify({ projects }) });
+  expect(answers()).toEqual([true, true]);
 });
 
 test('links that would send a key to a provider as instructions are told, links within a repository are not', async () => {
