@@ -50,24 +50,18 @@ const ANNOUNCES = phrase(`${STATEMENT}${WORD_END}`);
 const ANNOUNCES_NOTHING = phrase(`${STATEMENT}${WORD_END}[\\s\\p{P}]*?(?:[.!?;]\\s|\\n|$)`);
 const ANNOUNCES_SOMETHING = phrase(`${STATEMENT}\\s+\\S`);
 const SIGNED_IN = /^(?:I (?:have )?signed in|(?:ya )?(?:he iniciado|inici[eé]) sesi[oó]n)[.!]?$/i;
-/** Any of these says that the user has done what only he could do. */
-const DONE = '(?:(?:done|ready|yes|ok|s[ií]|vale|hech[oa]|list[oa]|ya est[aá])[,.!: ]+)*';
-const VERIFIED = phrase(
-  `^${DONE}(?:${[
-    "(?:(?:I|it|(?:my )?(?:age|identity))(?: have| is|['’](?:ve|m|s))? )?verified(?: it)?",
-    '(?:ya )?(?:(?:me |l[oa] )?he |l[oa] tengo |est[aá] |estoy |(?:mi )?(?:edad|identidad) )?verificad[oa]',
-    '(?:ya )?(?:me |l[oa] )?verifiqu[eé]',
-  ].join('|')})[.!]?$`,
+/** The small words around the one that tells. */
+const AROUND =
+  "(?:(?:I|it|all)(?:['’](?:ve|m|s))?|is|have|just|my|the|yes|ok|done|ready|age|identity|verification" +
+  '|s[ií]|vale|ya|todo|he|me|l[oa]|est[aá]|estoy|tengo|acabo|de|mi|hech[oa]|list[oa]|edad|identidad|verificaci[oó]n)';
+const ENDS = `(?: ${AROUND}){0,4}\\s*(?:[.,;:!]|$)`;
+/** Says that the user has done what only he could do. The count keeps a long text of such words from taking long. */
+const says = (done: string) => phrase(`^(?:${AROUND}[\\s,.:!]+){0,9}(?:${done})`);
+const SAYS_VERIFIED = says(
+  `(?:verified|verificad[oa]|verifiqu[eé])(?:${ENDS}| (?:my|the|mi|la) (?:age|identity|edad|identidad)${WORD_END})`,
 );
-const SAYS_DONE = phrase(
-  `^${DONE}(?:${[
-    "(?:(?:it|I|all)(?: is| have|['’](?:s|ve|m))? )?(?:done|ready|finished|completed)(?: it)?|I (?:just )?did(?: it)?",
-    '(?:he )?terminado|hech[oa]|list[oa]|ya est[aá]|ya l[oa] (?:he hecho|hice)|ya(?=[.!]?$)',
-  ].join('|')})\\s*(?:[.,;:!]|$)`,
-);
-const VERIFIED_MINE = phrase(
-  `^${DONE}(?:(?:I (?:have )?|I['’]ve )?verified (?:my|the) (?:age|identity)` +
-    `|(?:ya )?(?:he verificado|verifiqu[eé]) (?:mi|la) (?:edad|identidad))${WORD_END}`,
+const SAYS_DONE = says(
+  `(?:done|ready|finished|completed?|passed|set|did|hech[oa]|list[oa]|hice|hacerlo|terminado|completad[oa]|ya est[aá])${ENDS}|ya[.!]?$`,
 );
 const EMAIL = /^[^\s@]+@(?=[^\s@]+$).+\../;
 const PROJECT = /^(?:project|proyecto)\s+[a-z0-9][\w\s.-]{0,79}[.!]?$/i;
@@ -87,8 +81,7 @@ export function resume(text: MaybeText, reason: MaybeText = '', bound = false): 
   const asked = reason ?? '';
   // What an announcement brings may be a file, or stand on the next line.
   if (answer === '' || (!bound && ANNOUNCES_NOTHING.test(answer))) return false;
-  if (asksForCheck(asked))
-    return VERIFIED_MINE.test(answer) || VERIFIED.test(answer) || (bound && SAYS_DONE.test(answer));
+  if (asksForCheck(asked)) return SAYS_VERIFIED.test(answer) || (bound && SAYS_DONE.test(answer));
   if (bound) return true;
   if (UNTIL_SIGN_IN.test(asked)) return SIGNED_IN.test(answer);
   if (UNTIL_EMAIL.test(asked) && EMAIL.test(answer)) return true;

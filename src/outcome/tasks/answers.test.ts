@@ -133,6 +133,7 @@ test.each<[what: string, changes: Partial<KanbanCard>, runState: KanbanCard['run
 test.each<[text: string, kbCardIds: string[], lifted: boolean]>([
   ['sigue', [], true],
   ['Go ahead!', [], true],
+  ['dale', [], true],
   ['haz otra cosa', [], false],
   ['termínala', ['c1'], true],
   ['termínala', ['c2'], false],

@@ -5,10 +5,10 @@ import { writtenText } from '../wait-answers.ts';
 import type { CardChanges } from './card-changes.ts';
 import { cardFinder, type TaskCards } from './cards.ts';
 import { isOfAnotherRun } from './holds.ts';
-import { isNamed } from './kinds.ts';
+import { esSoloSigue, isNamed, taskKey } from './kinds.ts';
 import { isYes } from './yes.ts';
 
-const GO_ON = /^¡?(?:continue|sigue|contin[uú]a|adelante|go ahead)[.!]?$/i;
+const GO_AHEAD = /^go ahead[.!]?$/i;
 
 function forgetStall(task: ChatMessage): void {
   delete task._taskCountStalled;
@@ -41,14 +41,18 @@ export function liftStall(
     (task) => task._taskCountStalled && (reply.ts ?? 0) > (task._countStalledAt ?? 0) && !kbSoloAparcadas(task),
   );
   if (candidates.length === 0) return;
-  const saysGoOn = GO_ON.test(writtenText(reply).trim());
+  const isContinue = esSoloSigue(reply);
+  const saysGoOn = isContinue || GO_AHEAD.test(writtenText(reply).trim());
   const meant = candidates.findLast((task) => {
     // A yes is for what asked, and for no task that stood still before.
     if (cardIds.length === 0) return isYes(reply) ? isNamed(task, reply._respondeA) : saysGoOn;
     const owned = taskCardIds([task], true);
     return cardIds.every((id) => owned.includes(id));
   });
-  if (meant) resumeCount(meant, changes);
+  if (!meant) return;
+  resumeCount(meant, changes);
+  // Any other word is a task itself, unless it says whom it answers.
+  if (cardIds.length === 0 && !isContinue) reply._respondeA ??= [taskKey(meant) ?? []].flat();
 }
 
 /** Ends the standstill of tasks whose card is at work again, so that its agent can close it. */

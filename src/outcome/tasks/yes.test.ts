@@ -72,6 +72,11 @@ test.each<[what: string, since: ChatMessage[], tasks: string[], chained?: string
     ],
     ['Vale'],
   ],
+  [
+    'a count that stands still',
+    [task('Revisa 300 fichas', { _taskCountStalled: true }), said('Van 100.'), user('Go ahead')],
+    ['Revisa 300 fichas'],
+  ],
   ['a courtesy', [done('Web'), said('Hecho. ¿Algo más?'), user('continúa')], ['Borra las copias']],
   [
     'another one',
@@ -101,12 +106,18 @@ test.each([
   ['¿Prefieres un tono algo más oscuro?', true],
   ['Ready to publish when you are.', true],
   ['Next steps:\n1. Publish it', true],
+  ['Está en borrador. En cuanto me confirmes, la publico.', true],
+  ['Está en borrador. Puedo publicarla ahora mismo.', true],
+  ['Responde "sí" para publicarla.', true],
+  ["It's a draft. If this works for you, I'll publish it.", true],
+  ['Let me know if you want any changes before I publish it.', true],
   ["Let me know if you'd like me to publish it.", true],
   ['Hecho. Si necesitas algo más, dímelo.', false],
   ['Hecho. Cualquier duda, avísame.', false],
   ['Hecho. ¿En qué más puedo ayudarte?', false],
   ['Done. If you have any questions, let me know!', false],
   ['He puesto el título «¿Quiénes somos?».', false],
+  ['No puedo abrir dos de los enlaces. El resto funciona.', false],
 ])('whether "%s" asks what a yes can answer: %s', (reply, isAsked) => {
   const [tasks] = worksOn(done('Web'), said(reply), user('Adelante'));
   expect(tasks).toEqual([isAsked ? 'Adelante' : 'Borra las copias']);

@@ -23,13 +23,22 @@ const YES = phrase(
 const END = 1500;
 /** Finds a question, but not the "?" of an address or of a title. */
 const QUESTION = /\?(?![\w&=%»])/;
+/**
+ * Finds an offer, by what the agent could do or by what it waits for. One too many only has it hear "continue" as a word
+ * on its reply; one too few starts an old task.
+ */
 const OFFER = wholeWords(
   [
-    'si (?:lo )?(?:quieres|prefieres|deseas)|si te parece|cuando (?:quieras|(?:me )?(?:digas|confirmes))|tambi[eé]n puedo',
-    'd[ií]me(?:lo)?|av[ií]same|conf[ií]rma(?:me|lo|melo)?|(?:responde|escribe) «?(?:s[ií]|ok)|(?:siguientes?|pr[oó]ximos?) pasos?',
-    'tu (?:visto bueno|confirmaci[oó]n|permiso|aprobaci[oó]n)|your (?:go-ahead|confirmation|permission|approval)',
-    "let me know|tell me|say the word|just say|if you(?:['’]d| would)? (?:like|want|prefer)|whenever you|I can also",
-    "when you(?:['’]re| are)(?: ready)?(?=[.!])|(?:please|just) confirm|(?:reply|answer|type)(?: with)? (?:ok|yes)|next steps?",
+    "I['’](?:ll|d|m ready)|(?:I|we) c(?:an|ould)(?! not|['’])|happy to|next steps?|(?:siguientes?|pr[oó]ximos?) pasos?",
+    '(?<!no )(?:puedo|podemos|podr[ií]a(?:mos)?|har[ií]a|empiezo)|confirmes|(?:cuando|en cuanto) (?:me|quieras|digas)',
+    'si (?:(?:lo )?(?:quieres|prefieres|deseas|ves)|te|est[aá]s? (?:bien|de acuerdo))|a la espera|visto bueno',
+    'd[ií]me(?:lo)?|dame|av[ií]same|conf[ií]rma(?:me|lo|melo)?|(?:me|t[uú]) (?:dices|dir[aá]s|decides)',
+    'tu (?:(?:confirma|aproba|autoriza)ci[oó]n|permiso|respuesta|se[nñ]al|ok)',
+    "if you(?:['’]d| would)? (?:like|want|prefer)|whenever you|when you(?:['’]re| are)(?: ready)?(?=[.!])|let me know|tell me",
+    'give me|say the word|(?:please|just) (?:say|confirm)|your (?:go-ahead|confirmation|permission|approval|call|ok)',
+    '(?:responde|escribe|di|reply|type|say)(?: con| with)? «?(?:s[ií]|ok|adelante|yes|go)',
+    // What stood in quotation marks is left out.
+    '(?:responde|di|reply|say)(?=  )',
   ].join('|'),
 );
 
@@ -38,11 +47,11 @@ const COURTESY = wholeWords(
   [
     'algo m[aá]s(?=\\?| en (?:lo )?que)|en qu[eé] m[aá]s|qu[eé] m[aá]s (?:necesitas|quieres|puedo)|cualquier (?:otra )?(?:cosa|duda)',
     'si (?:(?:necesitas|tienes|hay|ves) )?(?:algo|alg[uú]na?|dudas?|cualquier)',
-    "(?:anything|what|how) else|if (?:you(?:['’]d)? (?:need|have|like|want|see|hit|run into) )?(?:any\\p{L}*|some\\p{L}*|more|further)",
+    "(?:anything|what|how) else|if (?:you(?:['’]d)? (?:need|have|like|want|see|hit|run into) )?(?:any\\p{L}*|some\\p{L}*)",
   ].join('|'),
 );
-/** "¿Algo más, o la publico?" is more than polite. */
-const CHOICE = wholeWords('o|or');
+/** "¿Algo más, o la publico?" is more than polite, and so is "any changes before I publish it". */
+const CHOICE = wholeWords('o|or|antes|before');
 
 const asksIn = (sentence: string) =>
   (QUESTION.test(sentence) || OFFER.test(sentence)) && (!COURTESY.test(sentence) || CHOICE.test(sentence));
