@@ -14,6 +14,11 @@ import { createSelection } from '../src/outcome/tasks/selection.ts';
 
 /** What needs a window, without one. */
 const inWindow = (document: LifecyclePorts['live']) => ({
+  kbLines: (html: string) =>
+    html
+      .replace(/<br>/g, '\n')
+      .replace(/<[^>]*>/g, '')
+      .trim(),
   kbText: (html: string) =>
     html
       .replace(/<[^>]*>/g, ' ')

@@ -36,7 +36,7 @@ async function quit({ main, gone }: App): Promise<void> {
   await gone;
 }
 
-test('the first card makes the file, and a column that was deleted comes back without its cards', async () => {
+test('the first card makes the file, and a column that was deleted comes back with its cards', async () => {
   const { page, world } = await startApp({ signedIn: true });
   await page.click('#tbKanban');
   expect([await page.inputValue('#kbBoardName'), await places(page), existsSync(boardFile(world))]).toEqual([
@@ -65,7 +65,7 @@ test('the first card makes the file, and a column that was deleted comes back wi
   await choose(page, head, 'Eliminar columna');
   await page.click('#confirmYes');
   await page.keyboard.press('Control+z');
-  const left = 'Planificado: (sin título) | En proceso: | Ideas: | Para revisar: | Completado:';
+  const left = 'Planificado: (sin título) | En proceso: | Ideas: b a | Para revisar: | Completado:';
   expect(await places(page)).toBe(left);
   await page.reload();
   await page.click('#tbKanban');

@@ -11,8 +11,10 @@ export interface CardBoard {
   isLoaded(): boolean;
   /** The live cards of every board. */
   cards(): KanbanCard[];
-  /** A card's content as plain text. */
+  /** A card's content as plain text on one line. */
   kbText(html: string): string;
+  /** The same as an agent is to read it: with its lines, their indentation and the numbers of a list. */
+  kbLines(html: string): string;
   kbSnapOf(cardId: string): CardSnapshot | null;
   /** Reads a card's task message. Null for any other text. */
   parseKbTaskText(text: string): { id: string; title: string; body: string } | null;

@@ -7,7 +7,7 @@ import { kbRealBoardOf } from '../live/general.ts';
 import type { Board } from '../records.ts';
 import type { LifecyclePorts } from './ports.ts';
 import { AGENT_STOPPED } from './reasons.ts';
-import { type BoardPhoto, openCardOf, photoOf, takeBack, wayBack } from './take-back.ts';
+import { type BoardPhoto, openCardOf, photoOf, takeUp, wayBack } from './take-back.ts';
 
 export interface Parked {
   isParked(cardId: string): boolean;
@@ -54,7 +54,7 @@ export function createAdoption(ports: LifecyclePorts, { isParked, asIfAtWork }: 
       const photo = photos.get(board) ?? photoOf(board);
       photos.set(board, photo);
       waysBack.set(cardId, wayBack(board, card, photo));
-      takeBack(live.KB, card, clock);
+      takeUp(live.KB, card, clock);
     }
   }
 

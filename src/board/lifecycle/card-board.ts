@@ -10,7 +10,7 @@ import type { LifecyclePorts } from './ports.ts';
 import { takeBack } from './take-back.ts';
 
 /** The members that need a window. */
-type Shown = Pick<CardBoard, 'kbText' | 'kbSnapOf' | 'parseKbTaskText' | 'refreshKbAgentPills'>;
+type Shown = Pick<CardBoard, 'kbText' | 'kbLines' | 'kbSnapOf' | 'parseKbTaskText' | 'refreshKbAgentPills'>;
 
 /** The live board for turns and their outcome. It looks at `live` each time. */
 export function createCardBoard(ports: LifecyclePorts, shown: Shown): CardBoard {

@@ -5,7 +5,7 @@ import type { ChatMessage } from '../../conversations/records.ts';
 import type { KanbanCard } from '../records.ts';
 import { KB_CIERRE_CAP, KB_VERIFY_CAP } from './budgets.ts';
 import type { LifecyclePorts } from './ports.ts';
-import { openCardOf, takeBack } from './take-back.ts';
+import { openCardOf, takeUp } from './take-back.ts';
 
 /** A text for agents, in the language that they are to answer in. */
 export const KB_CIERRE_CLARO_ES =
@@ -91,8 +91,7 @@ export function createClaims({ live, clock, tasks, save, repaint }: LifecyclePor
       if (reclaimed.length === 0) return;
       for (const card of reclaimed) {
         release(card, history);
-        takeBack(live.KB, card, clock);
-        Object.assign(card, { noAutoRecover: false, updatedAt: clock.now() });
+        takeUp(live.KB, card, clock);
         giveBudgetBack(card);
       }
       attempt(save);

@@ -8,6 +8,9 @@ export const OLD_ANSWER_FIRST = 'responde y pulsa ▶: ';
 /** "continúa" in its chat takes the card up again, too. */
 export const AGENT_STOPPED = 'detuviste su agente: revisa lo hecho y pulsa ▶ para seguir';
 
+/** Its chat tells what happened. It does not go on by itself. */
+export const SEE_ITS_CHAT = 'no pudo seguir: mira el aviso en su chat y pulsa ▶';
+
 export const LEFT_UNFINISHED = 'quedó a medias; revisa lo hecho y pulsa ▶ para seguir, o márcala como hecha';
 
 /** Earlier versions reviewed cards by themselves. */

@@ -21,6 +21,13 @@ export function takeBack(document: BoardDocument, card: KanbanCard, clock: Clock
   return kbATrabajando(document, card, clock);
 }
 
+/** Sets a card to work at its user's word. What had it rest says nothing of what follows. */
+export function takeUp(document: BoardDocument, card: KanbanCard, clock: Clock): void {
+  takeBack(document, card, clock);
+  Object.assign(card, { noAutoRecover: false, updatedAt: clock.now() });
+  delete card.revisarMotivo;
+}
+
 /** The orders of a board's columns, from before the first of its cards moved. */
 export type BoardPhoto = readonly (readonly [colId: string, cardIds: readonly string[]])[];
 

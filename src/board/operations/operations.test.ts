@@ -214,12 +214,19 @@ test.each([
   expect(whyColumnStays(documentOf({ one: 'extra: e' }, general), colId)).toBe(reason);
 });
 
-test('a card that can start is neither at work nor in review; a stopped one can, whatever its turn does', () => {
-  const document = documentOf({ one: 'waiting: a stopped | progress: run turn | review: p' });
+test('a card that can start is neither at work, nor in review, nor done; a stopped one can, whatever its turn does', () => {
+  const document = documentOf({ one: 'waiting: a stopped again | progress: run turn | review: p | done: d' }, true);
   cardOf(document, 'run').runState = 'running';
+  // The user has dragged it back to be done anew.
+  cardOf(document, 'again').runState = 'done';
   Object.assign(cardOf(document, 'stopped'), { runState: 'running', paradaPorTi: true });
-  const { ready, busy } = sortByWork(document, ['run', 'a', 'stopped', 'p', 'turn', 'gone'], ({ id }) => id === 'turn');
-  expect([ready, busy].map((cards) => cards.map(({ id }) => id).join())).toEqual(['a,stopped', 'run,turn']);
+  const ids = ['run', 'a', 'd', 'stopped', 'again', 'p', 'turn', 'gone'];
+  const { ready, done, busy } = sortByWork(document, ids, ({ id }) => id === 'turn');
+  expect([ready, done, busy].map((cards) => cards.map(({ id }) => id).join())).toEqual([
+    'a,stopped,again',
+    'd',
+    'run,turn',
+  ]);
 });
 
 test.each([

@@ -7,7 +7,7 @@ import { type Claims, createClaims } from '../lifecycle/claims.ts';
 import type { LifecyclePorts } from '../lifecycle/ports.ts';
 import { createStartSweep } from '../lifecycle/start-sweep.ts';
 import { kb } from '../live/general.ts';
-import { kbSeguirCaret, kbText } from './content/index.ts';
+import { kbLines, kbSeguirCaret, kbText } from './content/index.ts';
 import { kbEmbedEl, kbSnapOf, parseKbTaskText, refreshKbAgentPills } from './embeds/index.ts';
 import { answerLines, outside, session } from './outside.ts';
 import { repaintIfShown } from './view/index.ts';
@@ -36,7 +36,7 @@ export function fillBoardView(): void {
     save: saveKanban,
     repaint: repaintIfShown,
   };
-  const cardBoard = createCardBoard(ports, { kbText, kbSnapOf, parseKbTaskText, refreshKbAgentPills });
+  const cardBoard = createCardBoard(ports, { kbText, kbLines, kbSnapOf, parseKbTaskText, refreshKbAgentPills });
   Object.assign(cardClaims, createClaims(ports));
   startSweep = createStartSweep(ports);
   const { kbTrasEscribir, kbCuraTarjetasPendientes, pendingLineCheck } = answerLines;

@@ -2,6 +2,7 @@
 import { kbNormalize } from '../live/normalize.ts';
 import { createAdoption } from './adoption/index.ts';
 import { createDeletion } from './deletion/index.ts';
+import { createPlanning } from './planned.ts';
 import type { SessionCore, SessionParts, SessionPorts } from './ports.ts';
 import { createPurges } from './purge/index.ts';
 import { createSaves } from './saves/index.ts';
@@ -25,6 +26,7 @@ export function createBoardSession(ports: SessionPorts): BoardSession {
     createUndo(core),
     createPurges(core),
     createDeletion(core),
+    createPlanning(core),
     createStart(core),
   );
   return Object.assign(parts, { live, state: core.state });

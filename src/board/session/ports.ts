@@ -187,6 +187,14 @@ export interface Deletion {
   tellOfGone(cards: readonly KanbanCard[]): void;
 }
 
+export interface Planning {
+  /**
+   * Has `add` put an agent's cards onto the board. Either the disk then has them, or none is there. The page stands
+   * still meanwhile.
+   */
+  addPlanned(add: () => void): boolean;
+}
+
 export interface Start {
   /** Chooses between the disk's board and page storage's. Comes before anything reads the live board. */
   restauraTableroDelDisco(): void;
@@ -194,7 +202,7 @@ export interface Start {
   flushAtStart(): void;
 }
 
-export interface SessionParts extends Saves, Adoption, Undo, Purges, Deletion, Start {}
+export interface SessionParts extends Saves, Adoption, Undo, Purges, Deletion, Planning, Start {}
 
 /** What each part gets. `parts` is whole only once the session is made. */
 export interface SessionCore extends SessionPorts {

@@ -73,6 +73,8 @@ export interface SessionState {
   kbUndo: string[];
   /** The ids of what came into the board from elsewhere since the start. No undo takes it away. */
   _kbAjenas: Set<string>;
+  /** Deleted cards that an undo has put back, by their former ids: the ids that they have now. */
+  _kbVueltas: ReadonlyMap<string, string>;
   /** When a write last added a step. */
   _kbUndoAt: number;
   /** The editor has opened a record, and its first save adds a step at any rate. */
@@ -106,6 +108,7 @@ export function createSessionState(): SessionState {
     _kbRetiradosUltimos: null,
     kbUndo: [],
     _kbAjenas: new Set(),
+    _kbVueltas: new Map(),
     _kbUndoAt: 0,
     _kbUndoUser: false,
     _kbPurgadas: null,

@@ -1,3 +1,4 @@
+import { livesIn } from '../../../conversations/actions/listing.ts';
 import { convOf } from '../../../conversations/page/index.ts';
 import type { ConversationIndexEntry } from '../../../conversations/records.ts';
 import { workspaceState } from '../../../workspaces/page/index.ts';
@@ -5,9 +6,9 @@ import type { Workspace } from '../../../workspaces/records.ts';
 import type { KanbanCard } from '../../records.ts';
 
 /** The workspace in which a chat is opened. */
-export const workspaceOfChat = ({ id, folder }: ConversationIndexEntry): Workspace | undefined =>
-  workspaceState.WORKSPACES.find(({ panels }) => panels?.includes(id)) ??
-  workspaceState.WORKSPACES.find((workspace) => workspace.folder && workspace.folder === folder);
+export const workspaceOfChat = (chat: ConversationIndexEntry): Workspace | undefined =>
+  workspaceState.WORKSPACES.find(({ panels }) => panels?.includes(chat.id)) ??
+  workspaceState.WORKSPACES.find(({ folder }) => livesIn(chat, folder));
 
 /** Answers the workspace of a card, for as long as neither chats nor workspaces change. */
 export type Homes = (card: KanbanCard) => { id: string; name: string };

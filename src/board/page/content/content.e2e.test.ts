@@ -26,6 +26,55 @@ test('content reads as one line of plain text, and runs nothing', async () => {
   expect(await page.evaluate(() => 'hit' in window)).toBe(false);
 });
 
+test('an agent reads the content with its lines, and code can be run', async () => {
+  const texts = [
+    ['a:<br>  b: 1<div>&nbsp; c:</div><div>&nbsp; &nbsp; - 2</div>', 'a:\n  b: 1\n  c:\n    - 2'],
+    ['x<div><br></div><div><br></div><div>y<br></div>z', 'x\n\n\ny\nz'],
+    ['<p>x</p><p><br></p><p>y</p>\n<p>z</p>', 'x\n\ny\n\nz'],
+    ['<div>uno\n   dos <b>tres</b></div>\n  <div>&nbsp;</div>', 'uno dos tres'],
+    ['<pre>if a:\n\tb()\n\n\n  c</pre>fin', 'if a:\n\tb()\n\n\n  c\n\nfin'],
+    ['<div>a:</div><div><span style="white-space: pre;">\t\t</span>b</div>', 'a:\n\t\tb'],
+    [
+      '<ol start="9"><li>x<ul><li>y</li></ul></li><li><p>z</p>w</li><ol><li>v</li></ol><li></li></ol>',
+      '9. x\n   - y\n10. z\n\n    w\n   1. v\n11.',
+    ],
+    ['<ul>\n  <li>x\n  <li>y</ul>', '- x\n- y'],
+    [
+      '<table><tbody><tr><th>a</th><th>b</th></tr><tr><td><p>1</p><p>2</p></td><td></td></tr></tbody></table>',
+      'a | b\n1 2 |',
+    ],
+    ['<table><tr><td>x<br>  y</td></tr></table>', 'x\n  y'],
+    ['<script>x</script><style>y</style>&lt;b&gt; &amp;amp;<img src="x">', '<b> &amp;'],
+    ['<br> &nbsp;<br>', ''],
+  ] as const;
+  const { inside } = await open({});
+  const read = await inside.evaluate(({ board }, texts) => texts.map(([html]) => board.boardView.kbLines(html)), texts);
+  expect(read).toEqual(texts.map(([, text]) => text));
+});
+
+test('code that is pasted into a line reaches an agent as it was', async () => {
+  const { page, inside, edit, card, paste, copy } = await open({ k1: { content: 'Haz:' }, k2: {} });
+  const code = 'todo:\n\tcc  -o a\n\t\n\n\t\tfin';
+  await edit('k1');
+  await page.keyboard.press('Control+End');
+  await paste({ 'text/plain': code });
+  await page.keyboard.press('Escape');
+  const content = (await card('k1'))?.content ?? '';
+  expect(await inside.evaluate(({ board }, content) => board.boardView.kbLines(content), content)).toBe(
+    `Haz:${code.replace('\n\t\n', '\n\n')}`,
+  );
+
+  // In another card it looks the same, tabs and all.
+  await edit('k1');
+  await page.keyboard.press('Control+a');
+  const copied = await copy();
+  await page.keyboard.press('Escape');
+  await edit('k2');
+  await paste(copied);
+  await page.keyboard.press('Escape');
+  expect((await card('k2'))?.content).toBe(content);
+});
+
 test('a picture that cannot be read costs the message no other', async () => {
   const { api, inside } = await open({});
   const sources = ['data:image/jpeg;base64,eA==', 'file:///a/%zz.png', 'data:text/plain,x', 'file:///a/b%20c.png'];

@@ -1,6 +1,7 @@
 // HTML that this page put on the clipboard, and how it comes back from there.
 import { randomBase36 } from '../../../base/ids.ts';
 import { create } from '../../../ui/page/index.ts';
+import { keepsBlanks } from './lines.ts';
 import { kbSerializedContent } from './stored.ts';
 import { inert } from './text.ts';
 
@@ -41,9 +42,10 @@ function keptAttributes(element: Element): Record<string, string> | undefined {
   };
   if (element.localName === 'img') return address('src', /^(?:file:|data:image\/)/i);
   if (element.localName === 'a') return address('href', /^https?:/i);
-  const path =
-    element.localName === 'span' && element.classList.contains('kb-file') && element.getAttribute('data-path');
-  return path ? { class: 'kb-file', contenteditable: 'false', 'data-path': path, title: path } : {};
+  if (element.localName !== 'span') return {};
+  const path = element.classList.contains('kb-file') && element.getAttribute('data-path');
+  if (path) return { class: 'kb-file', contenteditable: 'false', 'data-path': path, title: path };
+  return keepsBlanks(element) ? { style: 'white-space: pre' } : {};
 }
 
 function clean(element: Element): void {

@@ -96,19 +96,26 @@ async function insertFiles(paste: Paste, files: File[]): Promise<void> {
   insert(paste, nodes);
 }
 
+/** A line as HTML, with the blanks and tabs that the browser would draw together. */
+const htmlOfLine = (line: string) =>
+  escapeHtml(line)
+    .replace(/^[^\S\t]|[^\S\t](?=\s)/g, '&nbsp;')
+    .replace(/\t+/g, '<span style="white-space: pre">$&</span>');
+
+/** One of several lines. An empty one has a height only by its break. */
+const blockOfLine = (line: string) => `<div>${line.trim() ? htmlOfLine(line) : '<br>'}</div>`;
+
 /**
  * Types a text at the caret, by commands that the browser can take back. They take seconds for very many lines, which
  * therefore go in without one.
  */
 function typeText(host: HTMLElement, text: string): void {
   const lines = text.split(/\r\n?|\n/);
-  if (lines.length <= FEW_LINES) {
+  if (lines.length <= FEW_LINES && !text.includes('\t')) {
     document.execCommand('insertText', false, text);
     return;
   }
-  const html = lines
-    .map((line) => `<div>${escapeHtml(line).replace(/^\s|\s(?=\s)/g, '&nbsp;') || '<br>'}</div>`)
-    .join('');
+  const html = lines.length === 1 ? htmlOfLine(text) : lines.map(blockOfLine).join('');
   if (lines.length <= MANY_LINES) document.execCommand('insertHTML', false, html);
   else insertLines(host, inert(html), _kbCaretSnap(host));
 }

@@ -73,4 +73,5 @@ export function fillEditor(record: CardFields): void {
   for (const name of NAMES) FIELDS[name].fill(stored[name]);
   // Read as every save reads it, so that a record which is left alone compares equal.
   editorState._kbEdFoto = { stored, shown: shownFields() };
+  editorState.home = { workspaceId: textOf(record.workspaceId), workspaceName: textOf(record.workspaceName) };
 }

@@ -1,4 +1,4 @@
-export { kbAgentLabel, kbAgentsByRecency } from './agents.ts';
+export { agentChoice, agentFields, kbAgentsByRecency } from './agents.ts';
 export { showIfEmpty } from './content-field.ts';
 export { refreshEditor } from './fields.ts';
 export { followImageKey } from './images.ts';

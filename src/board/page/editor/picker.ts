@@ -7,6 +7,8 @@ export interface Choice {
   title: string;
   /** Stands after the title, fainter. */
   ws?: string;
+  /** Whether somebody else reads the chat. */
+  isShared?: boolean;
 }
 
 export interface Picker {
@@ -23,10 +25,11 @@ export interface Picker {
   search?: string;
 }
 
-export function choiceRow({ id, title, ws }: Choice): HTMLElement {
+export function choiceRow({ id, title, ws, isShared }: Choice): HTMLElement {
   const row = create('div', { className: 'kb-agent-item', role: 'option' });
   row.append(create('span', { className: 'a' }, title));
   if (ws) row.append(' ', create('span', { className: 'ws' }, `— ${ws}`));
+  if (isShared) row.append(' ', create('span', { className: 'h-share' }, '↔ compartido'));
   row.dataset.id = id;
   return row;
 }
@@ -65,6 +68,12 @@ export function drawList(picker: Picker, search: string): void {
   highlight(picker, search.trim() ? rows.find(({ dataset }) => dataset.id) : current);
 }
 
+/** Closes the list without a choice: what was typed chose nothing. */
+function dismissList(picker: Picker): void {
+  hideList(picker);
+  picker.set(picker.chosen());
+}
+
 function choose(picker: Picker, row: HTMLElement): void {
   picker.set(row.dataset.id ?? '');
   hideList(picker);
@@ -72,7 +81,15 @@ function choose(picker: Picker, row: HTMLElement): void {
 }
 
 function followKey(picker: Picker, event: KeyboardEvent): void {
-  if (event.isComposing || !['ArrowDown', 'ArrowUp', 'Enter'].includes(event.key)) return;
+  if (event.isComposing) return;
+  if (event.key === 'Escape' && isShown(picker.list)) {
+    event.preventDefault();
+    // The next one is for the card.
+    event.stopPropagation();
+    dismissList(picker);
+    return;
+  }
+  if (!['ArrowDown', 'ArrowUp', 'Enter'].includes(event.key)) return;
   event.preventDefault();
   const rows = rowsOf(picker);
   const highlighted = rows.findIndex((row) => row.classList.contains('highlighted'));
@@ -106,9 +123,7 @@ export function startPicker(picker: Picker, onInput: () => void): void {
   });
   const closeFromOutside = ({ target }: Event) => {
     if (!isShown(list) || field.parentElement?.contains(target as Node)) return;
-    hideList(picker);
-    // What was typed chose nothing.
-    picker.set(picker.chosen());
+    dismissList(picker);
   };
   for (const type of ['mousedown', 'focusin']) field.closest('#kbEditor')?.addEventListener(type, closeFromOutside);
 }

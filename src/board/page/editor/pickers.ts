@@ -6,7 +6,7 @@ import type { Cancel } from '../../../base/clock.ts';
 import { convOf } from '../../../conversations/page/index.ts';
 import { $, create, isShown, t } from '../../../ui/page/index.ts';
 import { outside } from '../outside.ts';
-import { findAgents, kbAgentLabel } from './agents.ts';
+import { agentChoice, findAgents, kbAgentLabel } from './agents.ts';
 import { type Choice, drawList, type Picker, showList, startPicker } from './picker.ts';
 
 const AGENT_MS = 180;
@@ -37,7 +37,7 @@ export function setKbModel(id: string): void {
 
 const agentChoices = (search: string): Choice[] => [
   { id: '', title: t('kbAgentOpt') },
-  ...findAgents(search).map((chat) => ({ id: chat.id, ...kbAgentLabel(chat) })),
+  ...findAgents(search).map(agentChoice),
 ];
 
 function modelChoices(search: string): Choice[] {

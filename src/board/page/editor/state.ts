@@ -12,6 +12,8 @@ export const editorState = {
   _kbTplId: null as string | null,
   /** What the record held when it was last read or written, and what the dialog showed for that. */
   _kbEdFoto: { stored: {} as Fields, shown: {} as Fields },
+  /** The workspace that the record had at its opening. It goes back there when an agent is chosen and taken away again. */
+  home: { workspaceId: '', workspaceName: '' },
   /** The save that waits for a pause in the typing, and the time of the first word that is not saved. */
   _kbAutoT: null as Cancel | null,
   _kbAutoFirst: 0,

@@ -16,6 +16,10 @@ test.each([
     ['k1', 'Sin prioridad', 'x'],
   ],
   [`${SPANISH}\n\n[k1] Pintar\nx\n\n${footer('k2')}\n\n${footer('k1')}`, ['k1', 'Pintar', `x\n\n${footer('k2')}`]],
+  [
+    `${SPANISH}\n\n[k1] Pintar — Baja\n  a:\n    - 1\n\n\n[k2] b\n\n${footer('k1')}.\n\n${SPANISH}\n\n${footer('k1')}`,
+    ['k1', 'Pintar', `  a:\n    - 1\n\n\n[k2] b\n\n${footer('k1')}.\n\n${SPANISH}`],
+  ],
   [`${SPANISH}\n\n[k1] Pintar\nx\n\n${footer('k2')}`, null],
   [`Hola\n${SPANISH}\n\n[k1] Pintar\nx\n\n${footer('k1')}`, null],
   [`${SPANISH}\n\n[K-1] Pintar\nx\n\n${footer('K-1')}`, null],

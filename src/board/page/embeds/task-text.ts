@@ -14,7 +14,8 @@ export function parseKbTaskText(text: string): { id: string; title: string; body
   const [line, id, title] = (head && /^\[([a-z0-9]+)\] ([^\n]+)\n/.exec(rest)) || [];
   if (!line || !id || !title) return null;
   const task = rest.slice(line.length);
-  const ends = FOOTERS.map((footer) => task.indexOf(`${footer}@@ZUV:kanban_done:[${id}]@@`)).filter((at) => at >= 0);
-  if (ends.length === 0) return null;
-  return { id, title: title.replace(LABEL, ''), body: task.slice(0, Math.min(...ends)).trim() };
+  // The card itself may hold such a message, with its ending.
+  const end = Math.max(...FOOTERS.map((footer) => task.lastIndexOf(`${footer}@@ZUV:kanban_done:[${id}]@@`)));
+  if (end < 0) return null;
+  return { id, title: title.replace(LABEL, ''), body: task.slice(0, end).replace(/^\n+/, '').trimEnd() };
 }

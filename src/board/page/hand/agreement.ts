@@ -11,7 +11,7 @@ interface Holder {
   element?: HTMLElement;
 }
 
-const counted = (count: number) => (count === 1 ? '1 tarjeta' : `${count} tarjetas`);
+export const counted = (count: number) => (count === 1 ? '1 tarjeta' : `${count} tarjetas`);
 
 /**
  * Asks before cards are deleted with what holds them. What holds none goes without a question. Agents go on meanwhile,
@@ -25,7 +25,7 @@ export async function agreesToDelete({ called, cards, element }: Holder): Promis
     if (held.every(({ id }) => known.has(id))) return true;
     for (const { id } of held) known.add(id);
     const answer = await askConfirm({
-      text: `¿Eliminar ${called} con ${counted(held.length)}? Deshacer no trae de vuelta las tarjetas.`,
+      text: `¿Eliminar ${called} con ${counted(held.length)}?`,
       names: held.map(({ title }) => title || t('kbUntitled')),
       marks: element ? [element] : [],
       yes: t('kbDelete'),

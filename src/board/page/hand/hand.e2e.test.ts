@@ -164,6 +164,46 @@ test('cards at work are stopped by a drag out of "En proceso" and by their menu,
   ]);
 });
 
+test('of several cards, those that are done are not done again, and a menu names how many it deletes', async () => {
+  const { page, inside, card } = await openBoard('waiting: a b | done: x y');
+  await inside.evaluate(({ app }) => {
+    const started: string[] = [];
+    Object.assign(window, { started });
+    app.neighbours.cards.kbRunCards = (cards) => void started.push(cards.map(({ id }) => id).join(' '));
+  });
+  const items = () => page.locator('#kbCtxMenu button').allInnerTexts();
+  const columnMenu = (colId: string) => page.locator(`[data-col=${colId}] .kb-col-head`).click({ button: 'right' });
+  for (const general of [false, true]) {
+    await inside.evaluate(({ board }, general) => {
+      const document = board.bootPorts.board();
+      document.activeId = general ? '__all__' : (document.boards[0]?.id ?? '');
+      board.redrawBoardTexts();
+    }, general);
+    await columnMenu('done');
+    expect(await items()).toContain('Hacer todas estas tareas\nYa están hechas: repite una desde su menú');
+    await columnMenu('waiting');
+    await page.getByText('Hacer todas estas tareas').click();
+  }
+  await card('x').click({ button: 'right' });
+  expect(await items()).toContain('Eliminar tarjeta');
+  await page.getByText('Hacer tarea').click();
+  await card('a').click({ modifiers: ['Control'] });
+  await card('x').click({ button: 'right' });
+  expect(await items()).toContain('Eliminar 2 tarjetas');
+  await page.getByText('Hacer tarea').click();
+  expect(await inside.evaluate(() => Reflect.get(window, 'started'))).toEqual(['a b', 'a b', 'x', 'a']);
+});
+
+test('Delete leaves a chosen card that the filter hides', async () => {
+  const { page, card, places } = await openBoard('waiting: a b');
+  await card('a').click();
+  await page.keyboard.press('Control+f');
+  await page.keyboard.type('b');
+  await card('b').click({ modifiers: ['Control'] });
+  await page.keyboard.press('Delete');
+  expect(await places()).toMatch('Planificado: a |');
+});
+
 test('a column is dragged by its head with Shift, and by Alt and an arrow', async () => {
   const { page, places, over, card } = await openBoard('waiting: a');
   const head = page.locator('[data-col=waiting] .kb-col-head');
@@ -344,7 +384,7 @@ test('a column or a board asks for the cards that would go with it, and an empty
   await deleteColumn('empty');
   expect([await places(), await text.isVisible()]).toEqual([expect.not.stringContaining('Nada'), false]);
 
-  const ask = '¿Eliminar la columna «Ideas» con 2 tarjetas? Deshacer no trae de vuelta las tarjetas.';
+  const ask = '¿Eliminar la columna «Ideas» con 2 tarjetas?';
   await deleteColumn('own');
   expect(await text.textContent()).toBe(ask);
   await page.keyboard.press('Escape');
@@ -357,13 +397,13 @@ test('a column or a board asks for the cards that would go with it, and an empty
   await page.click('#confirmYes');
   await expect.poll(places).not.toContain('Ideas');
   await page.keyboard.press('Control+z');
-  expect(await places()).toMatch(/\| Ideas:$/);
+  expect(await places()).toMatch(/\| Ideas: a b c$/);
 
   await page.click('#kbBoards');
   await page.click('#kbBmAdd');
   await page.click('#kbBoards');
   await page.locator('.kb-bm-del').first().click();
-  expect(await text.textContent()).toMatch('¿Eliminar el tablero «Tablero 1» con 1 tarjeta?');
+  expect(await text.textContent()).toMatch('¿Eliminar el tablero «Tablero 1» con 4 tarjetas?');
   await page.click('#confirmCancel');
   await page.waitForSelector('#kbBoards:focus');
   await page.click('#kbBoards');

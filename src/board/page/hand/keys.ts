@@ -8,7 +8,7 @@ import { outside, session } from '../outside.ts';
 import { hideKanban, isBoardShown, showKanban } from '../view/index.ts';
 import { kbDeleteCards, kbDuplicateCards, kbQuickNewCard } from './cards.ts';
 import { isTyping } from './elements.ts';
-import { isForLostTitle } from './inline/lost-keys.ts';
+import { isForLostField } from './inline/lost-keys.ts';
 import { cardsToDelete, kbCardClick, selection, selectKbCol } from './selection.ts';
 import { type Arrow, carry, firstStop, stopOf, walk } from './walk.ts';
 
@@ -26,6 +26,9 @@ const SECTIONS = [
   ['s', 'skills'],
   ['l', 'loops'],
 ] as const;
+
+const NOTHING_DELETED =
+  'No se ha eliminado ninguna tarjeta: acabas de escribir. Si querías eliminarla, espera un momento y pulsa otra vez.';
 
 let _kbCopiedCards: string[] = [];
 
@@ -114,10 +117,15 @@ function actionFor(event: KeyboardEvent): Action {
 }
 
 export function onBoardKey(event: KeyboardEvent): void {
-  if (event.defaultPrevented || event.isComposing || outside.updates.holdsInput() || isForLostTitle(event)) return;
+  if (event.defaultPrevented || event.isComposing || outside.updates.holdsInput()) return;
+  const isLost = isForLostField(event);
   const action = actionFor(event);
   if (!action) return;
   event.preventDefault();
+  if (isLost) {
+    showToast(NOTHING_DELETED);
+    return;
+  }
   // Held down, a key only walks.
   if (!event.repeat || ARROWS.has(event.key)) action();
 }

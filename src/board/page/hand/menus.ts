@@ -4,10 +4,13 @@ import { listOf } from '../../live/order.ts';
 import { sortByWork } from '../../operations/work.ts';
 import { outside, session } from '../outside.ts';
 import { cardElements } from '../view/index.ts';
+import { counted } from './agreement.ts';
 import { kbCopiaReferencia, kbDeleteCards, kbDuplicateCards, kbMoveCardsToBoard, kbNewCardIn } from './cards.ts';
 import { kbAddCol, kbDeleteCol, kbDuplicateCol } from './columns.ts';
 import { columnElement } from './elements.ts';
 import { cardsFor } from './selection.ts';
+
+const ALL_DONE = 'Ya están hechas: repite una desde su menú';
 
 const sorted = (ids: readonly string[]) => {
   const { cards } = outside;
@@ -22,16 +25,23 @@ function stopAll(ids: readonly string[]): void {
 }
 
 /**
- * The items that start cards and stop them. `play` and `stop` are left out where there is nothing to start or to stop.
+ * The items that start cards and stop them, left out where there is nothing to start or to stop. Of several, those that
+ * are done are not done again.
  */
 function workItems(
   ids: readonly string[],
+  isOne: boolean,
   play: (count: number) => string,
   stop: (count: number) => string,
 ): MenuItem[] {
-  const { ready, busy } = sorted(ids);
+  const work = sorted(ids);
+  const { done, busy } = work;
+  const kind = isOne && done.length > 0 ? 'done' : 'ready';
+  const { length } = work[kind];
   const items: MenuItem[] = [];
-  if (ready.length > 0) items.push({ label: play(ready.length), fn: () => outside.cards.kbRunCards(ready) });
+  // One may have come to its end while the menu was open.
+  if (length > 0) items.push({ label: play(length), fn: () => outside.cards.kbRunCards(sorted(ids)[kind]) });
+  else if (done.length > 0) items.push({ label: play(done.length), disabled: true, hint: ALL_DONE, fn: () => {} });
   if (busy.length > 0) items.push({ label: stop(busy.length), fn: () => stopAll(ids) });
   return items;
 }
@@ -53,6 +63,7 @@ export function openKbCardMenu({ clientX, clientY }: MouseEvent, cardId: string)
   const named = ids.filter((id) => kbCardAnywhere(session.live.KB, id));
   const work = workItems(
     ids.filter((id) => Object.hasOwn(cards, id)),
+    ids.length === 1,
     (count) => t(count === 1 ? 'kbCtxDoTask' : 'kbCtxDoTasks'),
     (count) => t(count === 1 ? 'kbStopTask' : 'kbStopTasks'),
   );
@@ -66,7 +77,11 @@ export function openKbCardMenu({ clientX, clientY }: MouseEvent, cardId: string)
     { label: t('kbCtxDupCard'), fn: () => kbDuplicateCards(ids) },
     ...moveItems(ids),
     { sep: true },
-    { label: t('kbCtxDelCard'), danger: true, fn: () => kbDeleteCards(ids) },
+    {
+      label: ids.length === 1 ? t('kbCtxDelCard') : `Eliminar ${counted(ids.length)}`,
+      danger: true,
+      fn: () => kbDeleteCards(ids),
+    },
   ];
   kbCtxMenu(clientX, clientY, items, { about: cardElements().get(cardId) });
 }
@@ -87,6 +102,7 @@ export function openKbColMenu({ clientX, clientY }: MouseEvent, colId: string): 
     { label: t('kbCtxNewCard'), fn: () => kbNewCardIn(colId) },
     ...workItems(
       ids,
+      false,
       () => t('kbColDoAll'),
       () => t('kbStopTasks'),
     ),

@@ -63,9 +63,17 @@ export function cardsFor(cardId: string): string[] {
   return kbSelCards.size > 1 && kbSelCards.has(cardId) ? [...kbSelCards] : [cardId];
 }
 
-/** What Delete is for when this card has the focus. One that the user has just taken out of the chosen ones is not meant. */
+/**
+ * What Delete is for when this card has the focus. One that the user has just taken out of the chosen ones is not meant,
+ * nor are those that the filter hides.
+ */
 export function cardsToDelete(cardId: string | undefined): string[] {
   const { kbSelCards, _kbLastClicked } = selection;
   const isLeftOut = cardId === _kbLastClicked && kbSelCards.size > 0;
-  return cardId === undefined || kbSelCards.has(cardId) || isLeftOut ? [...kbSelCards] : [cardId];
+  const ids = cardId === undefined || kbSelCards.has(cardId) || isLeftOut ? [...kbSelCards] : [cardId];
+  const elements = cardElements();
+  return ids.filter((id) => {
+    const element = elements.get(id);
+    return element && isOnShow(element);
+  });
 }

@@ -1,5 +1,6 @@
 import { isBoardShown } from '../view/index.ts';
-import { forgetLostKeys } from './inline/lost-keys.ts';
+import { isTyping } from './elements.ts';
+import { expectKeys, forgetLostKeys } from './inline/lost-keys.ts';
 import { onBoardKey } from './keys.ts';
 import { clearKbSel } from './selection.ts';
 
@@ -13,8 +14,17 @@ function onPageClick(event: MouseEvent): void {
   if (!keeps) clearKbSel();
 }
 
+let typedIn: EventTarget | null = null;
+
+/** Hears the key before it closes the field. In a card that was only read, nothing was typed. */
+function noteTyping(event: Event): void {
+  if (event.type === 'input') typedIn = event.target;
+  if (event.target === typedIn && isBoardShown() && isTyping(event)) expectKeys();
+}
+
 /** Listens to what the user does on the board, beside the pointer on its cards. */
 export function startHand(): void {
+  for (const type of ['input', 'keydown']) document.addEventListener(type, noteTyping, true);
   document.addEventListener('keydown', onBoardKey);
   document.addEventListener('click', onPageClick);
   document.addEventListener('pointerdown', forgetLostKeys, true);

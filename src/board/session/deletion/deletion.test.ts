@@ -3,6 +3,7 @@ import { type BoardPage, boardFolder, type PageOptions, titlesOf } from '../../.
 import { BOARD, board } from '../../../../test/board-store.ts';
 import type { BoardSaveAnswer } from '../../channels.ts';
 import { emptyBoard } from '../../live/normalize.ts';
+import { putOnTop } from '../../live/order.ts';
 import type { Board, KanbanCard } from '../../records.ts';
 import type { Removed } from '../state.ts';
 
@@ -89,22 +90,80 @@ async function openLate(options?: PageOptions) {
   return { ...opened, answer };
 }
 
-test('a deletion is on the disk at once, and no undo brings the cards back', async () => {
+test.each(DELETIONS)('%s are off the disk at once, and Ctrl+Z puts them back where they stood', async (_, remove) => {
   const { page, disk } = await openBoard();
-  const { stands, alConfirmar, undoAntes } = deleteCards(page, 'a', 'B');
-  expect([stands, disk().titles, Object.keys(disk().value.tombstones ?? {}).length]).toEqual([true, 'c,d,x,y', 2]);
-  expect(alConfirmar).toHaveBeenCalledOnce();
-  expect(page.state.kbUndo).toHaveLength(undoAntes.length);
-  while (page.session.kbUndoLast()) expect(page.titles()).not.toMatch(/a|b/i);
+  const { KB } = page.session.live;
+  const before = [shown(page), KB.activeId];
+  const ids = ['B', 'x'].map((title) => page.cardCalled(title).id);
+  const { stands, alConfirmar } = bury(page, () => remove(page));
+  page.session.saveKanban();
+  expect([stands, disk().titles.includes('x'), alConfirmar.mock.calls.length]).toEqual([true, false, 1]);
+  expect([page.session.kbUndoLast(), shown(page), KB.activeId]).toEqual([true, ...before]);
+  expect(disk().titles).toBe('B,a,c,d,x,y');
+  expect(KB.tombstones).toMatchObject({ [ids[1] ?? '']: expect.any(Number) });
+  expect(ids).not.toContain(page.cardCalled('x').id);
 });
 
-test('a deleted column comes back empty', async () => {
-  const { page } = await openBoard();
-  const before = shown(page);
-  bury(page, () => DELETIONS[1]?.[1](page) ?? {});
+test('a card comes back at rest, with its text and its answer, and nothing else is taken back', async () => {
+  const { page, clock } = await openBoard();
+  const doneAnswer = { text: 'Listo', rk: 'c1|1' };
+  const work = { executionId: 'e1', runReqId: 'r1', nudgeCount: 2, waitingForUser: { reason: '?' } };
+  const images = [{ path: '/att/a.png' }];
+  const text = { content: '<img src="/att/a.png">', images, agentConvId: 'c1' };
+  const card = Object.assign(page.cardCalled('a'), text, work, { runState: 'running', doneAnswer });
+  putOnTop(boardOf(page), 'progress', card);
   page.session.saveKanban();
-  expect(page.session.kbUndoLast()).toBe(true);
-  expect(shown(page)).toEqual([before[0]?.with(1, 'Ideas: '), before[1]]);
+  await clock.advance(5000);
+  page.rename('c', 'last words');
+  deleteCards(page, 'a');
+  page.session.kbUndoLast();
+  const back = page.cardCalled('a');
+  expect(back).toMatchObject({ ...text, doneAnswer, column: 'progress', runState: 'idle' });
+  expect(Object.keys(back).filter((field) => field in work)).toEqual([]);
+  expect(page.titles()).toBe('B,a,d,last words,x,y');
+  page.session.kbUndoLast();
+  expect(page.titles()).toBe('B,a,c,d,x,y');
+});
+
+test('earlier steps know a card that has come back, also for the second time', async () => {
+  const { page } = await openBoard();
+  for (const titles of [['B'], ['B', 'c']]) {
+    deleteCards(page, ...titles);
+    page.session.kbUndoLast();
+  }
+  expect([page.session.kbUndoLast(), page.titles()]).toEqual([true, 'a,b,c,d,x,y']);
+  expect(page.session.live.KB.boards[0]?.cardOrder.waiting).toHaveLength(4);
+});
+
+test('a card that another computer or an agent has made comes back for good', async () => {
+  const { page, openPage, clock } = await openBoard();
+  openPage().add(['theirs']);
+  await clock.advance(20_000);
+  page.session.onOutsideWrite();
+  await clock.advance(20_000);
+  deleteCards(page, 'theirs');
+  while (page.session.kbUndoLast()) expect(page.titles()).toContain('theirs');
+});
+
+test('on a large board, deletions leave room for each other and for the steps before them', async () => {
+  const { page, clock } = await openBoard();
+  page.cardCalled('c').content = 'x'.repeat(9_000_000);
+  page.session.saveKanban();
+  await clock.advance(5000);
+  page.rename('d', 'D');
+  await clock.advance(5000);
+  for (const title of ['a', 'B', 'x']) deleteCards(page, title);
+  const undone = [1, 2, 3, 4].map(() => page.session.kbUndoLast() && page.titles());
+  expect(undone).toEqual(['D,c,x,y', 'B,D,c,x,y', 'B,D,a,c,x,y', 'B,a,c,d,x,y']);
+});
+
+test('deleting what another computer has deleted meanwhile is no step', async () => {
+  const { page, clock } = await openBoard();
+  bury(page, () => ({ tarjetas: {} }));
+  page.rename('a', 'A');
+  await clock.advance(5000);
+  const undone = [1, 2].map(() => page.session.kbUndoLast() && page.titles());
+  expect([undone, page.toasts]).toEqual([['B,a,c,d,x,y', 'a,b,c,d,x,y'], []]);
 });
 
 test.each([

@@ -8,9 +8,10 @@ import type { KanbanCard } from '../../records.ts';
 import type { SendResult } from '../answer.ts';
 import type { Burial, Deletion, SessionCore } from '../ports.ts';
 import type { Removed } from '../state.ts';
-import { asMergePhoto } from '../undo/photos.ts';
+import { photoOfDeletion } from '../undo/gave-way.ts';
+import { keepPendingStep } from '../undo/pending.ts';
 import { isBuriedIn } from './buried.ts';
-import { createRefusal, type Written } from './refusal.ts';
+import { createRefusal, isStepOf, type Written } from './refusal.ts';
 
 /** Tells whoever has the task of a deleted card, but not before the disk has taken the deletion. */
 function createGoneCards({ cardsGone, live }: SessionCore) {
@@ -55,11 +56,15 @@ export function createDeletion(core: SessionCore): Deletion {
   const isUndone = (burial: Burial, written: Written) =>
     docsDistintos(written, live.KB) || !isBuriedIn(live.KB, burial);
 
-  /** The undo step that the write has just added. Should it have met another writer, a merge photo may follow. */
-  function ownStep({ undoAntes }: Burial): string | undefined {
-    const former = undoAntes.at(-1);
-    const step = state.kbUndo[former === undefined ? 0 : state.kbUndo.lastIndexOf(former) + 1];
-    return step && asMergePhoto(step) !== step ? step : undefined;
+  /**
+   * Adds the undo step, and one for an edit that had none yet: undoing the deletion leaves that alone. There is none for
+   * what another writer had deleted already.
+   */
+  function addStep(antes: string): string | undefined {
+    keepPendingStep(core, antes);
+    const step = photoOfDeletion(JSON.parse(antes), live.KB) ?? undefined;
+    if (step) parts.pushUndo(step);
+    return step;
   }
 
   /**
@@ -86,8 +91,9 @@ export function createDeletion(core: SessionCore): Deletion {
   return {
     ...goneCards,
     kbEntierra(burial) {
-      const { ids, retirados, alConfirmar } = burial;
+      const { ids, antes, retirados, alConfirmar } = burial;
       const now = clock.now();
+      const step = attempt(() => addStep(antes));
       live.KB.tombstones = { ...live.KB.tombstones, ...Object.fromEntries(ids.map((id) => [id, now])) };
       const { rev, docId } = live.KB;
       const baseline = state._kbLastSaved;
@@ -95,12 +101,13 @@ export function createDeletion(core: SessionCore): Deletion {
       state._kbRetiradosUltimos = retirados;
       const answer = attempt((): SendResult => parts.kbWriteNow('delete', true));
       state._kbRetiradosUltimos = null;
-      const written: Written = { rev, docId, baseline, text: state._kbLastSaved, step: ownStep(burial) };
+      const written: Written = { rev, docId, baseline, text: state._kbLastSaved, step };
       if (answer?.promesa) {
         void attemptAsync(() => follow(burial, written, answer));
         return true;
       }
       if (isUndone(burial, written)) {
+        state.kbUndo = state.kbUndo.filter((photo) => !isStepOf(written, photo));
         toast(REPEAT);
         return false;
       }

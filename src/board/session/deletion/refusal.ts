@@ -18,7 +18,7 @@ export interface Written {
   baseline: string | null;
   /** The board's text as it was written. */
   text: string | null;
-  /** The undo step that it added, for a column or a board. */
+  /** Its undo step. */
   step?: string;
 }
 
@@ -30,6 +30,9 @@ function reasonOf({ pending, error, rejected, readOnly }: Partial<SendResult>): 
   if (pending) return NO_ROOT;
   return error || rejected || (readOnly ? READ_ONLY : 'error');
 }
+
+/** Whether the photo is the deletion's undo step. It may have been marked since. */
+export const isStepOf = ({ step }: Written, photo: string) => step !== undefined && photo.endsWith(step.slice(1));
 
 /** Makes the function that brings back what the disk did not let go. It answers whether the deletion stands. */
 export function createRefusal(core: SessionCore) {
@@ -75,7 +78,7 @@ export function createRefusal(core: SessionCore) {
     const former = new Set(undoAntes);
     state.kbUndo = state.kbUndo.flatMap((photo) => {
       if (former.has(photo)) return photo;
-      if (photo === written.step) return pendingStep(burial, written);
+      if (isStepOf(written, photo)) return [];
       return attempt(() => withDeleted(photo)) ?? photo;
     });
     const { _kbLastSaved } = state;

@@ -7,6 +7,7 @@ import { cardIds } from '../../document.ts';
 import { purgaInstantaneas, SNAPSHOT_KEY } from '../../purge/walk.ts';
 import { keptCards, tombstonesOf } from '../../trash.ts';
 import type { SessionCore } from '../ports.ts';
+import { keepFromUndo } from '../undo/made.ts';
 import { keepPendingStep } from '../undo/pending.ts';
 import { KEPT_PHOTOS, kbSinTarjetas, photosIn } from '../undo/photos.ts';
 
@@ -17,8 +18,12 @@ function cardSearch(ids: Iterable<string>): (board: string) => boolean {
   return (board) => pattern.test(board);
 }
 
-/** Takes the purged cards out of the undo steps. */
+/** Takes the purged cards out of the undo steps. One that an undo has put back stays, though no step knows it now. */
 function scrubUndoRing({ state }: SessionCore, ids: ReadonlySet<string>): void {
+  keepFromUndo(
+    state,
+    [...ids].flatMap((id) => state._kbVueltas.get(id) ?? []),
+  );
   const mayHold = cardSearch(ids);
   state.kbUndo = state.kbUndo.flatMap((photo) => (mayHold(photo) ? (kbSinTarjetas(photo, ids) ?? []) : photo));
 }

@@ -81,9 +81,36 @@ test('after two days a deleted card is gone from chats, memory and undo, and not
   });
 
   expect(page.state.kbUndo.join()).not.toContain('Secret');
+  // Nobody loses words because a card cannot come back.
+  expect([page.session.kbUndoLast(), page.titles(), page.toasts.at(-1)]).toEqual([
+    true,
+    'Still there',
+    'Lo que borraste ya no está en la papelera, y no puede volver',
+  ]);
   while (page.session.kbUndoLast()) expect(page.titles()).not.toContain('Secret');
   storage.setItem('kanban', oldCache);
   const restarted = start();
   do expect(restarted.titles()).not.toContain('Secret');
   while (restarted.session.kbUndoLast());
+});
+
+test('a card that was put back in time outlives the purge of what it was, and every step', async () => {
+  const { main, clock, start } = openTrash();
+  const page = start();
+  page.add(['Kept']);
+  await clock.advance(5000);
+  const [former] = page.add(['Back']) as [KanbanCard];
+  await clock.advance(5000);
+  page.rename('Kept', 'Still there');
+  await clock.advance(5000);
+  deleteCard(page, 'Back');
+  page.session.kbUndoLast();
+  const chat: Conversation = { id: 'chat', messages: [{ role: 'user', content: '', kbCard: former.id }] };
+  Object.assign(chat.messages?.[0] ?? {}, { kbCardSnap: snapshotOf(former) });
+  main.list.push(chat);
+  await clock.advance(50 * HOUR);
+  expect(main.callNow('kb:load-sync')).toMatchObject({ value: { purgadas: { [former.id]: expect.any(Number) } } });
+  expect(JSON.stringify(main.list)).not.toContain('Back');
+  do expect(page.titles()).toContain('Back');
+  while (page.session.kbUndoLast());
 });

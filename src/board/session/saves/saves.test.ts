@@ -4,7 +4,6 @@ import { BOARD, board } from '../../../../test/board-store.ts';
 import { memoryStorage } from '../../../../test/runner.ts';
 import { DAY, MINUTE } from '../../../base/durations.ts';
 import type { KeyValueStorage } from '../../../base/storage.ts';
-import type { BoardColumn } from '../../records.ts';
 import { REASONS } from './decide.ts';
 import { commonGround } from './ground.ts';
 import { waits } from './waits.ts';
@@ -397,26 +396,4 @@ describe('another writer', () => {
     await pass(waits.retry);
     expect([page.titles(), disk().titles, page.keptPhotos()]).toEqual(['theirs', 'theirs', ['second']]);
   });
-});
-
-test('a deletion leaves an undo step for a column or an edit before it, never for the cards', async () => {
-  const { page, pass } = await running();
-  page.add(['second', 'third', 'fourth']);
-  await pass(0);
-  const { live, kbWriteNow } = page.session;
-  const earlier = page.state.kbUndo.length;
-  const steps = () => page.undoTitles().slice(earlier);
-  function remove(title: string, columnas?: Record<string, BoardColumn>) {
-    const card = page.takeAway(title);
-    page.state._kbRetiradosUltimos = { tarjetas: { [card.id]: card }, columnas };
-    expect(kbWriteNow('delete', true)).toMatchObject({ ok: true });
-  }
-  remove('first');
-  expect(steps()).toEqual([]);
-  page.rename('second', '2nd');
-  remove('third');
-  expect(steps()).toEqual(['fourth,second']);
-  const [column] = live.KB.boards[0]?.cols.splice(1, 1) ?? [];
-  remove('fourth', column && { [column.id]: column });
-  expect(steps()).toEqual(['fourth,second', '2nd']);
 });

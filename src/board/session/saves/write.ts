@@ -1,21 +1,9 @@
 // A write of the live board: its undo step, its copy in page storage, and the send to the disk.
-import { attempt } from '../../../base/answer.ts';
-import { recordOf } from '../../../base/json.ts';
 import type { BoardDocument } from '../../records.ts';
-import { isAmong, sinTarjetas } from '../../without-cards.ts';
 import type { SendResult, WriteIntent } from '../answer.ts';
 import type { SessionCore } from '../ports.ts';
-import type { Removed } from '../state.ts';
 import { cacheUnsaved } from './cache.ts';
 import { msSince, waits } from './waits.ts';
-
-function removedCards({ tarjetas, tableros }: Removed): Set<string> {
-  const boards = Object.values(tableros ?? {});
-  return new Set([...Object.keys(tarjetas ?? {}), ...boards.flatMap(({ cards }) => Object.keys(cards))]);
-}
-
-const structureOf = (document: object) =>
-  JSON.stringify({ ...document, rev: undefined, docId: undefined, tombstones: undefined, purgadas: undefined });
 
 export function createWriting(core: SessionCore) {
   const { clock, live, parts, screen, state } = core;
@@ -36,34 +24,17 @@ export function createWriting(core: SessionCore) {
     state._kbLastSaved = JSON.stringify(saved);
   }
 
-  function addUndoStep(photo: string): void {
-    state._kbUndoAt = clock.now();
-    parts.pushUndo(photo);
-  }
-
-  /**
-   * Adds the undo step of a deletion. A deleted column or board can come back, but never the cards that were deleted.
-   */
-  function addDeletionStep(before: string, hadEdits: boolean): void {
-    const removed = state._kbRetiradosUltimos ?? {};
-    if (!hadEdits && removed.tarjetas && !removed.columnas && !removed.tableros) return;
-    const gone = removedCards(removed);
-    const photo = recordOf(sinTarjetas(JSON.parse(before), isAmong(gone)));
-    if (structureOf(photo) === structureOf(live.KB)) return;
-    const text = gone.size > 0 ? JSON.stringify(photo) : before;
-    if (state.kbUndo.at(-1) !== text) addUndoStep(text);
-  }
-
-  /** Adds the undo step of a write. An undo adds none itself, and a purge is no edit. */
-  function keepStep(text: string, intent: WriteIntent | null, hadEdits: boolean): void {
+  /** Adds the undo step of a write. An undo adds none itself, a purge is no edit, and a deletion has its step already. */
+  function keepStep(text: string, intent: WriteIntent | null): void {
     const before = state._kbLastSaved;
-    if (intent === 'undo' || intent === 'purge' || before === null || before === text) return;
-    if (intent === 'delete') attempt(() => addDeletionStep(before, hadEdits));
-    else if (!screen.isEditing() || msSince(clock, state._kbUndoAt) > waits.undoWhileEditing) addUndoStep(before);
+    if (intent === 'undo' || intent === 'purge' || intent === 'delete' || before === null || before === text) return;
+    if (screen.isEditing() && msSince(clock, state._kbUndoAt) <= waits.undoWhileEditing) return;
+    state._kbUndoAt = clock.now();
+    parts.pushUndo(before);
   }
 
-  function write(text: string, intent: WriteIntent | null, sync: boolean, hadEdits = true): boolean | SendResult {
-    keepStep(text, intent, hadEdits);
+  function write(text: string, intent: WriteIntent | null, sync: boolean): boolean | SendResult {
+    keepStep(text, intent);
     state._kbLastSaved = text;
     const isCached = cacheUnsaved(core, text);
     const result = parts.kbEnviaADisco(text, { intent, sync });
@@ -79,8 +50,7 @@ export function createWriting(core: SessionCore) {
 
   return {
     kbWriteNow(intent: WriteIntent | null = null, sync = false) {
-      const hadEdits = state._kbWriteT !== null || state._kbDiskT !== null;
-      return write(liveText(), intent, sync, hadEdits);
+      return write(liveText(), intent, sync);
     },
     kbFlushDisk(): void {
       state._kbDiskT?.();

@@ -1,11 +1,11 @@
-// Work that gave way to another writer, as a photo. Undoing it brings back that work alone, however much has been written
-// since, and also after a restart.
+// Work that gave way to another writer, and what the user has deleted, as photos. Undoing them brings back that alone,
+// however much has been written since.
 import type { BoardDocument } from '../../records.ts';
 import { sinTarjetas } from '../../without-cards.ts';
 import { addedIn, changedIn, comparable, reorderedIn } from '../adoption/changes.ts';
 import { keyOf, TEMPLATES } from '../adoption/keys.ts';
 import { mergeBoards, type Sides } from '../adoption/merge.ts';
-import { asGaveWay } from './photos.ts';
+import { asDeletion, asGaveWay } from './photos.ts';
 
 /** What `other` has and `standing` has not, or has in another version. Null when there is nothing. */
 export function photoOfLoss(standing: BoardDocument, other: BoardDocument): string | null {
@@ -23,6 +23,22 @@ export function photoOfLoss(standing: BoardDocument, other: BoardDocument): stri
   return asGaveWay(keys)(JSON.stringify({ ...photo, templates: photo.templates.filter(({ id }) => isNeeded(id)) }));
 }
 
+/**
+ * What a deletion has taken out of the board. Of the other cards it only tells where they stood, so that deleting on a
+ * large board leaves room for earlier steps. Null when nothing is gone.
+ */
+export function photoOfDeletion(before: BoardDocument, after: BoardDocument): string | null {
+  const keys = addedIn(comparable(after), comparable(before));
+  if (keys.length === 0) return null;
+  const gone = new Set(keys);
+  const { tombstones: _trash, purgadas: _purged, ...rest } = before;
+  const boards = before.boards.map((board) => {
+    const cards = Object.entries(board.cards).map(([id, card]) => [id, gone.has(keyOf.card(id)) ? card : { id }]);
+    return { ...board, cards: Object.fromEntries(cards) };
+  });
+  return asDeletion(keys)(JSON.stringify({ ...rest, boards, templates: [] }));
+}
+
 /** The live board with what the photo names. `staying`: the keys of what agents have done since. */
 export function withLost(
   live: BoardDocument,
@@ -33,6 +49,14 @@ export function withLost(
 ): BoardDocument {
   const known = new Map([...lost].flatMap((key) => (staying.has(key) ? [] : [[key, 'theirs' as const]])));
   const judge = { rules: 'theirs' as const, clashed: false, known };
-  const { boards, templates } = mergeBoards(judge, { was: photo, ours: live, theirs: photo, purged });
+  const isLost = ([id]: [string, unknown]) => lost.has(keyOf.card(id));
+  const lostAlone = {
+    ...photo,
+    boards: photo.boards.map((board) => ({
+      ...board,
+      cards: Object.fromEntries(Object.entries(board.cards).filter(isLost)),
+    })),
+  };
+  const { boards, templates } = mergeBoards(judge, { was: lostAlone, ours: live, theirs: lostAlone, purged });
   return { ...live, boards, templates };
 }

@@ -4,7 +4,8 @@ import { type BoardPage, boardFolder } from '../../../../test/board-session.ts';
 import { randomFrom } from '../../../../test/random.ts';
 import { cardIds, isPurged, isTombstoned } from '../../document.ts';
 import { TRASH_TTL_MS } from '../../limits.ts';
-import { allCards, kbRealBoardOf } from '../../live/general.ts';
+import { newCard } from '../../live/card.ts';
+import { allCards, kbRealBoardOf, kbWriteBoard } from '../../live/general.ts';
 import { emptyBoard } from '../../live/normalize.ts';
 import { putOnTop, takeOut } from '../../live/order.ts';
 import type { BoardDocument, KanbanCard } from '../../records.ts';
@@ -14,6 +15,7 @@ vi.mock('node:fs', async (original) => ({ ...(await original<object>()), fsyncSy
 
 const RUNS = 100;
 const STEPS = 25;
+const BY_AGENT = -1;
 const COLUMNS = ['waiting', 'progress', 'done'];
 
 function listedOnce({ session }: BoardPage): string[] {
@@ -39,6 +41,18 @@ async function play(seed: number): Promise<void> {
     given.add(byPage(page, title));
   }
 
+  /** An agent's card belongs to no page, so no undo may take it away. */
+  function plan({ session: { live, addPlanned } }: BoardPage, title: string): void {
+    addPlanned(() => {
+      const card = newCard(live.KB, clock, { title });
+      const board = kbWriteBoard(live.KB);
+      if (!board) return;
+      board.cards[card.id] = card;
+      putOnTop(board, 'waiting', card);
+      made.set(card.id, BY_AGENT);
+    });
+  }
+
   function remove(page: BoardPage, card: KanbanCard): void {
     const { session, state } = page;
     const board = kbRealBoardOf(session.live.KB, card.id);
@@ -60,9 +74,11 @@ async function play(seed: number): Promise<void> {
     const titles = titlesById(live.KB);
     const onDisk = titlesById(disk().value as never);
     for (const [id, title] of state.kbUndo.flatMap((photo) => [...titlesById(JSON.parse(photo))])) {
-      if (given.has(byPage(page, titles.get(id)))) given.add(byPage(page, title));
+      // Of most cards, a deletion's photo only knows the place.
+      if (title !== undefined && given.has(byPage(page, titles.get(id)))) given.add(byPage(page, title));
     }
     kbUndoLast();
+    for (const [former, id] of state._kbVueltas) if (!made.has(id)) made.set(id, made.get(former) ?? BY_AGENT);
     for (const [id, title] of titlesById(live.KB)) {
       const former = titles.get(id);
       // Undoing writes at once, and so may bring in what the other has just done.
@@ -96,7 +112,7 @@ async function play(seed: number): Promise<void> {
     const cards = allCards(session.live.KB);
     const card = cards[random(cards.length)];
     const board = card && kbRealBoardOf(session.live.KB, card.id);
-    const action = random(9);
+    const action = random(10);
     if (action < 2) add(page, `made ${step}`);
     if (action === 2 && card) {
       page.rename(card.title, `renamed ${step}`);
@@ -114,7 +130,8 @@ async function play(seed: number): Promise<void> {
     if (action === 4 && card) remove(page, card);
     if (action === 5) undo(page);
     if (action === 6 && random(4) === 0) await purge(page);
-    if (action > 6) await clock.advance(random(4000));
+    if (action === 7) plan(page, `planned ${step}`);
+    if (action > 7) await clock.advance(random(4000));
     for (const one of pages) listedOnce(one);
   }
 

@@ -16,13 +16,16 @@ import { idsIn, withoutMade } from './made.ts';
 import { mergePhoto } from './merge-photo.ts';
 import { keepPendingStep } from './pending.ts';
 import { asMergePhoto, type Photo, readPhoto, stepMarker } from './photos.ts';
+import { withReturned, withReturning } from './returned.ts';
 import { isSameBoard, withCurrent, withWriting, workedOnSince } from './versions.ts';
 
 const MOST_CHARACTERS = 25 * MiB;
 const MOST_PHOTOS = 60;
 
+const TOO_LATE = 'Lo que borraste ya no está en la papelera, y no puede volver';
+
 export function createUndo(core: SessionCore): Undo {
-  const { clock, live, parts, screen, state } = core;
+  const { clock, live, parts, screen, state, toast } = core;
   const { kbRecuerdo, ...keeping } = createKeeping(core);
 
   function kbPodaUndo(): void {
@@ -82,16 +85,30 @@ export function createUndo(core: SessionCore): Undo {
     const unmade = cardIds(live.KB).flatMap((id) => (staying.has(id) ? [] : [[id, clock.now()]]));
     const buried = { ...Object.fromEntries([...earlier, ...unmade]), ...tombstones };
     const register = { ...(Object.keys(buried).length > 0 && { tombstones: buried }), ...(purgadas && { purgadas }) };
-    return stamped({ ...next, ...register, docId }, rev);
+    // What comes back is shown.
+    const activeId = step.isDeletion ? photo.activeId : next.activeId;
+    return stamped({ ...next, activeId, ...register, docId }, rev);
   }
 
-  /** The board before the newest step that changes something. Those that are passed over are gone. */
-  function popBoard(): BoardDocument | null {
+  function noteReturned(newIds: typeof state._kbVueltas): void {
+    state._kbVueltas = newIds;
+    for (const [former, id] of newIds) if (state._kbAjenas.has(former)) state._kbAjenas.add(id);
+  }
+
+  /**
+   * The board before the newest step that changes something. Those that are passed over are gone. A deletion never is:
+   * whoever wants it undone would lose the words of another card.
+   */
+  function popBoard(): BoardDocument | 'tooLate' | null {
     const left = new Set<string>();
-    let next: BoardDocument | null = null;
+    let next: ReturnType<typeof popBoard> = null;
     while (!next && state.kbUndo.length > 0) {
       const photo = readPhoto(state.kbUndo.pop() ?? '');
-      if (photo && !docsDistintos(photo.document, live.KB)) next = boardAfter(photo, left);
+      if (!photo || docsDistintos(photo.document, live.KB)) continue;
+      const newIds = photo.isDeletion ? withReturning(photo, live.KB, state._kbVueltas, clock) : state._kbVueltas;
+      next = boardAfter(withReturned(photo, newIds), left);
+      if (next) noteReturned(newIds);
+      else if (photo.isDeletion) next = 'tooLate';
     }
     if (left.size > 0) state.kbUndo = state.kbUndo.map(stepMarker([...left]));
     return next;
@@ -123,6 +140,10 @@ export function createUndo(core: SessionCore): Undo {
       keepPendingStep(core);
       const next = attempt(popBoard);
       if (!next) return false;
+      if (next === 'tooLate') {
+        toast(TOO_LATE);
+        return true;
+      }
       restore(next);
       screen.repaint();
       screen.syncEmbeds();

@@ -2,6 +2,8 @@
 import { cardIds, textIds } from '../../document.ts';
 import type { BoardDocument } from '../../records.ts';
 import { sinTarjetas } from '../../without-cards.ts';
+import type { SessionState } from '../state.ts';
+import { stepMarker } from './photos.ts';
 
 /** The ids of all boards, columns, cards and templates. */
 export function idsIn(document: BoardDocument): string[] {
@@ -16,4 +18,10 @@ export function withoutMade(live: BoardDocument, isMade: (id: string) => boolean
     return { ...board, cols: board.cols.filter(({ id }) => !isMade(id) || board.cardOrder[id]?.length) };
   });
   return { ...live, boards, templates: live.templates.filter(({ id }) => !isMade(id)) };
+}
+
+/** No step taken so far takes these cards away. */
+export function keepFromUndo(state: SessionState, cards: readonly string[]): void {
+  for (const id of cards) state._kbAjenas.add(id);
+  if (cards.length > 0) state.kbUndo = state.kbUndo.map(stepMarker());
 }

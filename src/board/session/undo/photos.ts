@@ -25,11 +25,16 @@ const CHANGED_SINCE = '_kbAjena:';
 /** Marks what a photo of work that gave way brings back. The rest of it only says where that stood. */
 const GAVE_WAY = '_kbCedido:';
 
+/** Marks a photo of what the user has deleted, which comes back although it lies in the trash. */
+const DELETED = '_kbBorrado';
+
 export interface Photo {
   document: StoredBoardDocument;
   isMerge: boolean;
   /** The photo is what stood before a change on this page, and not work that once gave way. */
   isStep: boolean;
+  /** The user has deleted what `gaveWay` names. */
+  isDeletion: boolean;
   /** The keys of what undoing leaves as it is, as `changedKeys` gives them. */
   changedSince: ReadonlySet<string>;
   /** The keys of what gave way; none in a photo of an earlier version, which then brings back all that it holds. */
@@ -46,7 +51,12 @@ export const asMergePhoto = marker(MERGE);
 
 const asStep = marker(STEP);
 
-export const asGaveWay = (keys: readonly string[]) => marker(MERGE, ...keys.map((key) => GAVE_WAY + key));
+const gaveWayMarks = (keys: readonly string[]) => keys.map((key) => GAVE_WAY + key);
+
+export const asGaveWay = (keys: readonly string[]) => marker(MERGE, ...gaveWayMarks(keys));
+
+/** Marks a photo from before a deletion. The keys are those of what was deleted. */
+export const asDeletion = (keys: readonly string[]) => marker(MERGE, DELETED, ...gaveWayMarks(keys));
 
 /** Makes the function that marks the steps of the undo ring, once another writer's board has come into the live one. */
 export function stepMarker(changedSince: readonly string[] = []): (photo: string) => string {
@@ -60,14 +70,15 @@ export function readPhoto(text: string): Photo | null {
   if (!validaTablero(document) || document.boards.length === 0) return null;
   const isMerge = Boolean(document[MERGE]);
   const isStep = !isMerge || Boolean(document[STEP]);
-  delete document[MERGE];
-  delete document[STEP];
+  const isDeletion = Boolean(document[DELETED]);
+  for (const mark of [MERGE, STEP, DELETED]) delete document[mark];
   function takeKeys(mark: string): ReadonlySet<string> {
     const marked = Object.keys(document as object).filter((field) => field.startsWith(mark));
     for (const field of marked) delete (document as Fields)[field];
     return new Set(marked.map((field) => field.slice(mark.length)));
   }
-  return { document, isMerge, isStep, changedSince: takeKeys(CHANGED_SINCE), gaveWay: takeKeys(GAVE_WAY) };
+  const [changedSince, gaveWay] = [takeKeys(CHANGED_SINCE), takeKeys(GAVE_WAY)];
+  return { document, isMerge, isStep, isDeletion, changedSince, gaveWay };
 }
 
 /** The photo without these cards: the very text when it holds none of them, null when it does not parse. */

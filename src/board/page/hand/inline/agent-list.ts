@@ -1,5 +1,5 @@
 import { create, setShown, t } from '../../../../ui/page/index.ts';
-import { choiceRow, kbAgentLabel, kbAgentsByRecency } from '../../editor/index.ts';
+import { agentChoice, choiceRow, kbAgentsByRecency } from '../../editor/index.ts';
 
 const MOST_LISTED = 40;
 
@@ -31,9 +31,9 @@ export function agentField(value: string): AgentField {
 function rowsFor(search: string): HTMLElement[] {
   const rows: HTMLElement[] = [];
   for (const chat of kbAgentsByRecency()) {
-    const label = kbAgentLabel(chat);
-    if (![label.title, label.ws].some((text) => text.toLowerCase().includes(search))) continue;
-    rows.push(choiceRow({ id: chat.id, ...label }));
+    const choice = agentChoice(chat);
+    if (![choice.title, choice.ws].some((text) => text?.toLowerCase().includes(search))) continue;
+    rows.push(choiceRow(choice));
     if (rows.length === MOST_LISTED) break;
   }
   return rows;

@@ -4,7 +4,7 @@ import { create, hide, t } from '../../../../ui/page/index.ts';
 import { kb, kbCardAnywhere } from '../../../live/general.ts';
 import { typedTitle } from '../../../operations/title.ts';
 import type { KanbanCard } from '../../../records.ts';
-import { workspaceOfChat } from '../../card/index.ts';
+import { agentFields } from '../../editor/index.ts';
 import { outside, session } from '../../outside.ts';
 import { cardElements } from '../../view/index.ts';
 import { type AgentField, agentField, drawAgents, firstAgent } from './agent-list.ts';
@@ -14,16 +14,8 @@ const AGENT_TITLE_MAX = 80;
 
 /** Gives the card its agent. False when there is no such chat any more. */
 function giveAgent(card: KanbanCard, convId: string): boolean {
-  const chat = convOf(convId);
-  if (!chat) return false;
-  const workspace = workspaceOfChat(chat);
-  Object.assign(card, {
-    agentConvId: convId,
-    agentTitle: chat.title ?? '',
-    workspaceId: workspace?.id ?? '',
-    workspaceName: workspace?.name ?? '',
-    updatedAt: outside.clock.now(),
-  });
+  if (!convOf(convId)) return false;
+  Object.assign(card, agentFields(convId, card), { updatedAt: outside.clock.now() });
   return true;
 }
 
