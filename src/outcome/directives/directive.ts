@@ -6,22 +6,32 @@ import type { Directive, ReplyTurn } from '../reply-outcome.ts';
 import { replaceOutsideCode } from '../visible.ts';
 import { brokenOff, noteOutcome } from './outcomes.ts';
 
-export interface EncodedDirective<Argument> {
+interface Written<Argument> {
   name: string;
   /**
    * Reads the argument. Nothing for one that means nothing: such a directive stays in the text, and is told as not
    * done.
    */
   read(text: string): Argument | undefined;
-  /**
-   * Answers what it did, or with "⚠" why it did not; nothing when there is nothing to tell. Throws when it may be done or
-   * not. Only one that was not done may come again for the same task.
-   */
-  carryOut(argument: Argument, turn: ReplyTurn): string | undefined | Promise<string | undefined>;
   /** The most that one reply may have. */
   max?: number;
   /** Whether it is carried out also when the turn loses its panel meanwhile: what it carries would be lost. */
   evenWhenOver?: boolean;
+}
+
+type Told = string | undefined;
+
+export interface EncodedDirective<Argument> extends Written<Argument> {
+  /**
+   * Answers what it did, or with "⚠" why it did not; nothing when there is nothing to tell. Throws when it may be done or
+   * not. Only one that was not done may come again for the same task.
+   */
+  carryOut(argument: Argument, turn: ReplyTurn): Told | Promise<Told>;
+}
+
+export interface JoinedDirective<Argument> extends Written<Argument> {
+  /** Carries out all that a reply has of it at once. The answer, as that of `carryOut`, holds for each. */
+  carryOutAll(all: readonly Argument[], turn: ReplyTurn): Told | Promise<Told>;
 }
 
 /** The fields of a JSON argument, for `read`. */
@@ -40,8 +50,10 @@ interface Taken<Argument> {
   argument: Argument;
 }
 
-export function encodedDirective<Argument>(directive: EncodedDirective<Argument>): Directive {
-  const { name, read, carryOut, max = Infinity, evenWhenOver = false } = directive;
+export function encodedDirective<Argument>(
+  directive: EncodedDirective<Argument> | JoinedDirective<Argument>,
+): Directive {
+  const { name, read, max = Infinity, evenWhenOver = false } = directive;
   const written = new RegExp(`@@ZUV:${name}:([A-Za-z0-9+/=\\s]*?)@@(?!ZUV:)`, 'g');
 
   function readAs(base64: string): Argument | undefined {
@@ -49,13 +61,15 @@ export function encodedDirective<Argument>(directive: EncodedDirective<Argument>
     return text === undefined ? undefined : read(text);
   }
 
-  async function carry({ identity, argument }: Taken<Argument>, turn: ReplyTurn): Promise<void> {
+  async function carry(taken: readonly Taken<Argument>[], turn: ReplyTurn, work: () => Told | Promise<Told>) {
     try {
-      const told = await carryOut(argument, turn);
-      noteOutcome(turn, identity, told ?? '');
-      if (told) turn.actions.push(told);
+      const told = await work();
+      for (const { identity } of taken) {
+        noteOutcome(turn, identity, told ?? '');
+        if (told) turn.actions.push(told);
+      }
     } catch {
-      noteOutcome(turn, identity);
+      for (const { identity } of taken) noteOutcome(turn, identity);
       turn.actions.push(brokenOff(name));
     }
   }
@@ -70,9 +84,16 @@ export function encodedDirective<Argument>(directive: EncodedDirective<Argument>
         taken.push({ identity: _dirSig(name, base64), argument });
         return '';
       });
-      for (const one of taken.slice(0, max)) {
+      if (taken.length === 0) return rest;
+      const due = taken.slice(0, max);
+      const all = due.map(({ argument }) => argument);
+      const steps =
+        'carryOutAll' in directive
+          ? [{ these: due, work: () => directive.carryOutAll(all, turn) }]
+          : due.map((one) => ({ these: [one], work: () => directive.carryOut(one.argument, turn) }));
+      for (const { these, work } of steps) {
         if (!evenWhenOver && !turn.owns()) return rest;
-        await carry(one, turn);
+        await carry(these, turn, work);
       }
       const tooMany = taken.slice(max);
       if (tooMany.length > 0) {

@@ -1,15 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ChatMessage } from '../../conversations/records.ts';
-import { mensajePendiente } from './pending-text.ts';
 import { retiraNotasDeRevision } from './retired-notes.ts';
-
-test.each([
-  ['a'.repeat(600), '', 'a'.repeat(600)],
-  ['a'.repeat(601), ' nota ', `${'a'.repeat(600)}\n\n(…recortado)\n\nnota`],
-  [' ', '', 'Quedó a medias.'],
-])('shows at most 600 characters of an unfinished turn', (own, note, shown) => {
-  expect(mensajePendiente(own, note)).toBe(shown);
-});
 
 test('an agent is not told to act on the notes of a review that is over', () => {
   const history: ChatMessage[] = [

@@ -2,6 +2,7 @@
 import type { ChatHost } from '../../../conversations/live/host.ts';
 import type { FailedTurn } from '../../records.ts';
 import type { Parts } from '../parts.ts';
+import { holdBack } from '../queue/order.ts';
 
 export interface ModelFailure {
   model: string;
@@ -29,6 +30,7 @@ export function modelFailure(parts: Parts, host: ChatHost, answer: FailedTurn): 
       // The end of a turn tells by itself what was done.
       if (done && history.at(-1) === done) history.pop();
       parts.failures.cierraTurnoConNota(host, answer, note);
+      holdBack(host, parts);
     },
   };
 }

@@ -216,7 +216,8 @@ test.each<[name: string, error: string, more: Partial<FailedTurn>, ending: strin
   expect(panel.history.at(-1)).toMatchObject({ role: 'assistant', content: expect.stringMatching(/^⚠ /), _unsafe });
   expect(panel.history.at(-1)?.content).toContain(ending);
   expect(cards.map(({ noAutoRecover }) => Boolean(noAutoRecover))).toEqual([isParked, false]);
-  expect(Boolean(cards[0]?.revisarMotivo)).toBe(isParked);
+  // No words of a provider, which may have its user wait for what never comes.
+  expect(cards[0]?.revisarMotivo ?? '').toMatch(isParked ? /pulsa ▶/i : /^$/);
   expect(host.pendingContinuation() !== null).toBe(goesOn);
 });
 

@@ -1,5 +1,6 @@
 // Carries out what was decided about a failed turn.
 import { attempt } from '../../../base/answer.ts';
+import { SEE_ITS_CHAT } from '../../../board/lifecycle/reasons.ts';
 import type { ChatHost } from '../../../conversations/live/host.ts';
 import { _esAviso } from '../../../conversations/message-kinds.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
@@ -153,7 +154,7 @@ export function createSteps(
     },
 
     tellRefused(turn, answer) {
-      keepCardsFromRestarting(board, turn, sentenceOf(answer));
+      keepCardsFromRestarting(board, turn, SEE_ITS_CHAT);
       return tellForGood(turn, answer);
     },
 
@@ -169,7 +170,7 @@ export function createSteps(
     },
 
     tellUnsafe(turn, answer) {
-      keepCardsFromRestarting(board, turn, sentenceOf(answer));
+      keepCardsFromRestarting(board, turn, SEE_ITS_CHAT);
       return tellForGood(turn, answer, UNSAFE);
     },
 
@@ -209,7 +210,7 @@ export function createSteps(
     },
 
     tell(turn, answer) {
-      if (FALLO_INSTALACION_GROK.test(answer.error)) keepCardsFromRestarting(board, turn, sentenceOf(answer));
+      if (FALLO_INSTALACION_GROK.test(answer.error)) keepCardsFromRestarting(board, turn, SEE_ITS_CHAT);
       return tell(turn, answer);
     },
   };

@@ -113,6 +113,21 @@ test('what stands behind a task that never began waits, too, while only its user
   expect([next.asked.length, next.panel.queue.length]).toEqual([0, 1]);
 });
 
+test.each([
+  ['is tried again by itself', 'API Error: 529 insufficient capacity, try again later', false],
+  ['goes on with another model', 'model_not_found', true],
+  ['goes on with another model than that of an old engine', 'issue with the selected model', true],
+])('what stands behind a task that %s follows it', async (_name, error, awaitsUser) => {
+  const opened = await twoSteps();
+  const { asked, chat, clock, runner } = opened;
+  await asked[0]?.fail(error);
+  expect(Boolean(chat.panel._nextTry?.awaitsUser)).toBe(awaitsUser);
+  if (awaitsUser) runner.resume.continueAfterError(chat.host);
+  await clock.advance(10 * MINUTE);
+  await asked[1]?.answer('Copiada.\n@@ZUV:summary:Copiada@@');
+  expect(orders(opened)).toEqual([FIRST, FIRST, SECOND]);
+});
+
 test('what waits so begins when its user picks it, as a task of its own, and the line goes with the last one', async () => {
   const opened = await twoSteps();
   const { runner, chat, asked, clock, write } = opened;
@@ -125,6 +140,72 @@ test('what waits so begins when its user picks it, as a task of its own, and the
   await clock.advance(0);
   expect(asked[1]?.request.messages?.at(-1)?.content).toBe(SECOND);
   expect([chat.panel._turnTaskUsers?.length, chat.panel._nextTry]).toEqual([1, null]);
+});
+
+test.each(['while it works', 'after it'])(
+  "what rested in the queue while a card went on lets the user's next word go first: %s",
+  async (when) => {
+    const opened = await twoSteps({ board: memoryBoard([card('k1', { agentConvId: 'c1' })]) });
+    const { runner, chat, asked, clock, write } = opened;
+    await asked[0]?.fail('Sin sesión', { authRequired: true });
+    await runner.queue.sendInjectedMessage(chat.host, 'Pinta', { kbCard: 'k1' });
+    await clock.advance(SECONDS);
+    if (when === 'while it works') await write(chat, 'No borres nada');
+    await asked[1]?.answer('Pintado.\n@@ZUV:kanban_done:[k1]@@\n@@ZUV:summary:Pintado@@', ACTED);
+    await clock.advance(HOUR);
+    if (when === 'after it') await write(chat, 'No borres nada');
+    await asked[2]?.answer('De acuerdo.');
+    await clock.advance(HOUR);
+    expect(orders(opened)).toEqual([FIRST, 'Pinta', 'No borres nada', SECOND]);
+  },
+);
+
+test('so does what he had written after a stop', async () => {
+  const opened = await twoSteps({ board: memoryBoard([card('k1', { agentConvId: 'c1' })]) });
+  const { runner, chat, asked, clock, write } = opened;
+  await clock.advance(SECONDS);
+  runner.stops.markUserStopped(chat.host);
+  await write(chat, 'No, mueve la carpeta');
+  await write(chat, 'Y borra la vieja');
+  await asked[0]?.answer('', { aborted: true, abortReason: 'lo detuviste tú' });
+  await asked[1]?.fail('Sin sesión', { authRequired: true });
+  await clock.advance(SECONDS);
+  await runner.queue.sendInjectedMessage(chat.host, 'Pinta', { kbCard: 'k1' });
+  await clock.advance(SECONDS);
+  await write(chat, 'No borres nada');
+  await asked[2]?.answer('Pintado.\n@@ZUV:kanban_done:[k1]@@\n@@ZUV:summary:Pintado@@', ACTED);
+  await clock.advance(HOUR);
+  expect(orders(opened).slice(2)).toEqual(['Pinta', 'No borres nada']);
+});
+
+test('another model changes nothing in the order of what rests', async () => {
+  const opened = await twoSteps({ board: memoryBoard([card('k1', { agentConvId: 'c1' })]) });
+  const { runner, chat, asked, clock, write } = opened;
+  await asked[0]?.fail('Sin sesión', { authRequired: true });
+  await clock.advance(SECONDS);
+  await runner.queue.sendInjectedMessage(chat.host, 'Pinta', { kbCard: 'k1' });
+  await clock.advance(SECONDS);
+  await write(chat, 'No borres nada');
+  await asked[1]?.fail('model_not_found');
+  runner.resume.continueAfterError(chat.host);
+  await clock.advance(0);
+  await asked[2]?.fail('model_not_found');
+  await write(chat, '¿Y ahora?');
+  for (const at of [3, 4, 5]) {
+    await asked[at]?.answer('De acuerdo.');
+    await clock.advance(HOUR);
+  }
+  expect(orders(opened).slice(3)).toEqual(['¿Y ahora?', 'No borres nada', SECOND]);
+});
+
+test('where "continúa" would be a yes to a question, the line has its user pick what waits', async () => {
+  const opened = await twoSteps();
+  const { asked, chat, write, clock } = opened;
+  await fail(opened);
+  await write(chat, '¿Qué ha pasado?');
+  await asked[1]?.answer('La copia quedó a medias. ¿La termino?\n@@ZUV:summary:Explicado@@');
+  await clock.advance(HOUR);
+  expect(chat.panel._nextTry?.reason).toMatch(/^En espera(?!.*«continúa»).*«↑ dirigir ahora»/);
 });
 
 test('cards behind such a task go on, and so does all behind a card that was stopped', async () => {

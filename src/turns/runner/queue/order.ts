@@ -6,6 +6,7 @@ import type { QueueEntry } from '../../../conversations/live/turn.ts';
 import { isAnswer } from '../../../conversations/message-kinds.ts';
 import type { ChatMessage, QueuedMessage } from '../../../conversations/records.ts';
 import { isVisible, startOfTurn, tasksOfTurn } from '../../../outcome/tasks/kinds.ts';
+import { tieYes } from '../../../outcome/tasks/yes.ts';
 import type { Parts } from '../parts.ts';
 
 const HELD = 'En espera: lo que escribiste después cuenta con la tarea anterior, que no consta como terminada.';
@@ -68,21 +69,17 @@ export function sortWaiting(
     failures.some((at) => ts <= (_afterStop ? endBefore(history, at) : (history[at]?.ts ?? 0)));
   // Cards and agents bring tasks of their own.
   const isHeld = ({ msg }: QueueEntry) => !msg._automatic && Boolean(msg._atRest || isBehind(msg));
-  const free = owed.filter((entry) => !isHeld(entry));
-  const isFirst = ({ msg }: QueueEntry) => Boolean(msg._afterStop);
-  return {
-    next: [...free.filter(isFirst), ...free.filter((entry) => !isFirst(entry))],
-    held: owed.filter(isHeld),
-  };
+  return { next: owed.filter((entry) => !isHeld(entry)), held: owed.filter(isHeld) };
 }
 
 /**
  * Whether the user's "continúa" takes up something unfinished now. It passes over what he had stopped before he went on
- * to something else.
+ * to something else, and right after a question it is a yes to that.
  */
 export function canContinue(host: ChatHost, { tasks }: Pick<Parts, 'tasks'>): boolean {
-  const resumed = tasks.taskUsersForTurn([...host.history(), { role: 'user', content: 'continúa' }]);
-  return resumed.some(({ _taskPending }) => _taskPending);
+  const history: ChatMessage[] = [...host.history(), { role: 'user', content: 'continúa' }];
+  tieYes(history);
+  return tasks.taskUsersForTurn(history).some(({ _taskPending }) => _taskPending);
 }
 
 /**
@@ -107,4 +104,12 @@ export function holdBack(host: ChatHost, parts: Pick<Parts, 'tasks'>): void {
   for (const { msg } of host.panel.queue) if (!msg._automatic) msg._atRest = true;
   host.saveQueue();
   tellHeld(host, parts);
+}
+
+/** Lets what was held back go on behind what the user has begun now. `since`: only what he wrote from then on. */
+export function letFollow(host: ChatHost, since = 0): void {
+  const rested = host.panel.queue.filter(({ msg }) => msg._atRest && msg.ts >= since);
+  if (rested.length === 0) return;
+  for (const { msg } of rested) delete msg._atRest;
+  host.saveQueue();
 }

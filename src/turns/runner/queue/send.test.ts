@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { memoryBoard, openRunner } from '../../../../test/runner.ts';
 import { card } from '../../../../test/tasks.ts';
+import { MINUTE } from '../../../base/durations.ts';
 import { storedQueue } from '../../../conversations/record/stored-queues.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
 import { AGENTS_PAUSED } from '../../paused.ts';
@@ -101,6 +102,15 @@ test.each([
   expect([await sending, asked.length]).toEqual([expect.objectContaining(result), turns]);
 });
 
+test('a delivery whose panel goes meanwhile stays with its sender', async () => {
+  const { chat, queue, clock } = open();
+  Object.assign(chat.panel, { convId: null, _layoutConvId: 'c1' });
+  const sending = queue.sendInjectedMessage(chat.host, 'uno');
+  Object.assign(chat.panel, { convId: 'c1', _layoutConvId: null, _leaving: true });
+  await clock.advance(1000);
+  expect([await sending, chat.panel.history]).toEqual([{ sent: false, reason: 'delivery_claim_lost' }, ANSWERED]);
+});
+
 test('a delivery is refused by a stop, which it does not lift, and by a claim that was lost', async () => {
   const { chat, queue, runner } = open();
   const guard = () => false;
@@ -118,15 +128,35 @@ test.each([
   expect(await queue.sendInjectedMessage(chat.host, 'tarea', { kbCard })).toMatchObject({ sent: true, queued });
 });
 
-test('a card that was edited while its chat was opening reaches it as it reads now', async () => {
-  const { chat, runner, asked, clock } = openRunner({ board: memoryBoard([card('k', { content: 'de azul' })]) });
+test.each([
+  [
+    'is told how it reads now',
+    'de azul<br>oscuro',
+    [expect.stringMatching(/edited the board card \[k\].*de azul\noscuro/s)],
+  ],
+  ['is told nothing when it reads the same', '<div>de rojo</div>', []],
+])('the agent of a card that was edited while its chat was opening %s', async (_name, content, notes) => {
+  const { chat, runner, asked, clock } = openRunner({ board: memoryBoard([card('k', { content })]) });
   const kbCardSnap = { title: 'k', content: 'de rojo', executionId: 'e1' };
   await runner.queue.sendInjectedMessage(chat().host, 'Pinta de rojo', { kbCard: 'k', kbCardSnap });
   await clock.advance(0);
-  expect(asked[0]?.request.messages).toMatchObject([
-    { content: expect.stringMatching(/edited the board card \[k\].*de azul/s), _hidden: true },
-    { content: 'Pinta de rojo' },
-  ]);
+  expect(asked[0]?.request.messages?.map((message) => message.content)).toEqual([...notes, 'Pinta de rojo']);
+});
+
+test.each([
+  ['reads the same', '<div>de rojo</div>', 0],
+  ['has a picture more', 'de rojo<img src="file:///a.png">', 1],
+])('a card that %s once its user has edited it is done by the next try', async (_name, content, notes) => {
+  const edited = card('k', { agentConvId: 'c1', content: 'de rojo' });
+  const { chat, runner, asked, clock } = openRunner({ board: memoryBoard([edited]), outcome: {} });
+  await runner.queue.sendInjectedMessage(chat().host, 'Pinta de rojo', { kbCard: 'k' });
+  await clock.advance(0);
+  edited.content = content;
+  await asked[0]?.fail('API Error: 529 overloaded');
+  await clock.advance(MINUTE);
+  const told = asked[1]?.request.messages?.filter((message) => message.content?.includes('has edited'));
+  await asked[1]?.answer('Pintada.\n@@ZUV:kanban_done:[k]@@\n@@ZUV:summary:Pintada@@');
+  expect([told?.length, edited.runState]).toEqual([notes, 'done']);
 });
 
 test("a message from the phone is the user's own order: it lifts a stop and leaves the composer alone", async () => {

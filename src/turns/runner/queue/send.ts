@@ -22,7 +22,7 @@ import type { Delivery, Parts, SendResult } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import { correctionOf } from './correction.ts';
 import { leaveQueue, removeEntry } from './leaving.ts';
-import { endsOnFailure, sortWaiting } from './order.ts';
+import { endsOnFailure, letFollow, sortWaiting } from './order.ts';
 
 const STILL_OPENING = 'El chat aún se está abriendo.';
 const STILL_PASTING = 'El adjunto aún se está guardando. Envía tu mensaje cuando aparezca.';
@@ -124,6 +124,22 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
   }
 
   /**
+   * Has a message wait. The user's next word goes ahead of what rests until then, and after a stop ahead of all but what
+   * he has written since. False when page storage refuses it.
+   */
+  function queueUp(host: ChatHost, message: QueuedMessage, isUsers: boolean, wasStopped: boolean): boolean {
+    const { queue, _turnStartedAt = 0 } = host.panel;
+    if (!isUsers) return leaveInQueue(host, message);
+    const lastSinceStop = queue.findLastIndex(({ msg }) => msg._afterStop && msg.ts >= _turnStartedAt);
+    if (wasStopped || lastSinceStop >= 0) {
+      message._afterStop = true;
+      return leaveInQueue(host, message, lastSinceStop + 1);
+    }
+    const resting = queue.findIndex(({ msg }) => msg._atRest);
+    return leaveInQueue(host, message, resting < 0 ? queue.length : resting);
+  }
+
+  /**
    * Puts a message into the history, and saves it. False when the store refuses it. Most answer later: then the turn is
    * told.
    */
@@ -193,7 +209,6 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
     }
     if (!isUsers && wasStopped) return { sent: false, reason: 'user_stopped' };
     if (isUsers) {
-      for (const { msg } of host.panel.queue) delete msg._atRest;
       stuckReset(host);
       parts.stops.clearUserStopped(host);
     }
@@ -203,10 +218,7 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
     if (needsUser) makePlace(host);
     else if (isIdle(host)) renewBudget(host);
     const isQueued = needsUser || waitsInQueue(host, message, wasStopped);
-    const { queue, _turnStartedAt = 0 } = host.panel;
-    const followsStop = wasStopped || queue.some(({ msg }) => msg._afterStop && msg.ts >= _turnStartedAt);
-    if (isQueued && isUsers && followsStop) message._afterStop = true;
-    if (!(isQueued ? leaveInQueue(host, message) : enter(host, entry))) {
+    if (!(isQueued ? queueUp(host, message, isUsers, wasStopped) : enter(host, entry))) {
       if (!delivery) toast(NOT_STORED, NOTICE_MS);
       // What the user would have it do instead has not reached it.
       if (wasStopped) parts.stops.markUserStopped(host);
@@ -217,6 +229,7 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
     if (!delivery) host.clearDraft();
     if (parts.web.webExecutionBlocked()) toast(AGENTS_PAUSED, PAUSED_NOTICE_MS);
     if (isUsers && letGoOn(host)) host.saveQueue();
+    if (isUsers) letFollow(host);
     attempt(() => delivery?.entered?.());
     return isQueued ? goOn(host) : run(host, entry, !isUsers);
   }

@@ -2,8 +2,6 @@
 import { LEFT_UNFINISHED } from '../../../board/lifecycle/reasons.ts';
 import type { DeliveryScope } from '../../../conversations/reply-fields.ts';
 import { harnessRedriven } from '../../../outcome/assembly.ts';
-import { deliveryProtocol } from '../../../outcome/delivery-blocks.ts';
-import { mensajePendiente } from '../../../outcome/tasks/pending-text.ts';
 import type { Parts } from '../parts.ts';
 import { type JudgedReply, scopesOf } from './reply.ts';
 
@@ -11,20 +9,13 @@ export const NO_ANSWER =
   '⚠ El modelo terminó sin escribir respuesta. La tarea NO está confirmada: pulsa ▶ o reenvía para que la responda de ' +
   'verdad.';
 const WORKED_ELSEWHERE = '⚠ Sigue en marcha en otro turno.';
+const UNFINISHED = 'Quedó a medias.';
 const STOOD_STILL = 'sin avance en el último intento; revisa lo hecho y pulsa ▶ para seguir';
 
 export interface Composed {
   content: string;
   /** Its unfinished cards wait for the user now. */
   isParked: boolean;
-}
-
-/**
- * Whether the hidden units keep the reply, so that the chat may show less of it. Without sound blocks they keep none.
- */
-function isKept({ host, answer }: JudgedReply): boolean {
-  const { valid, chunks } = deliveryProtocol(answer.text, scopesOf(host));
-  return valid && chunks.length > 0;
 }
 
 export function composer(parts: Parts) {
@@ -42,13 +33,11 @@ export function composer(parts: Parts) {
     const { movidas, ajenas } = parts.outcome.stopCountedContinuation(host, completion, reason);
     const isWorkedElsewhere = movidas === 0 && ajenas > 0;
     const onCards = parts.outcome.guardaEntregaEnTarjeta(completion.states, delivered);
-    const note = isWorkedElsewhere ? WORKED_ELSEWHERE : '';
-    const short = onCards || mensajePendiente(text, note);
-    // Without a card, the chat is the only place for what the hidden turns before have delivered.
-    const isOnlyHere = !onCards && !isWorkedElsewhere && completion.states.length === 0;
-    const whole = onCards || isOnlyHere ? delivered : [text, note].filter(Boolean).join('\n\n');
-    const content = isKept(reply) && !isOnlyHere ? short : whole || short;
-    return { content, isParked: !isWorkedElsewhere };
+    // A card shows no more than the beginning. Without one, the chat is the only place for what the hidden turns before
+    // have delivered.
+    const isWhole = onCards || (!isWorkedElsewhere && completion.states.length === 0);
+    const shown = isWhole ? delivered : [text, isWorkedElsewhere && WORKED_ELSEWHERE].filter(Boolean).join('\n\n');
+    return { content: shown || UNFINISHED, isParked: !isWorkedElsewhere };
   }
 
   return function compose(reply: JudgedReply): Composed {

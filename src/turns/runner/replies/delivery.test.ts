@@ -142,7 +142,12 @@ test.each<[what: string, outcome: Partial<ReplyOutcome>, shown: string, summary:
     'Van 12\n\n⚠ Sigue en marcha en otro turno.',
     '',
   ],
-  ['what its cards show', { guardaEntregaEnTarjeta: () => 'De 1 a 12' }, 'De 1 a 12', 'Para revisar — sin cerrar'],
+  [
+    'the whole of what its cards show',
+    { completedTaskOutput: () => 'De 1 a 12', guardaEntregaEnTarjeta: () => 'De 1' },
+    'De 1 a 12',
+    'Para revisar — sin cerrar',
+  ],
 ])('counted work that stands still shows %s', async (_what, outcome, shown, summary) => {
   const lines: DoneLine[] = [];
   const { runner, stored, reply } = await openTalk({

@@ -1,7 +1,9 @@
 // How a chat goes on by itself after a restart, or after an error on another model.
 import { isAnswer } from '../../../conversations/message-kinds.ts';
+import { tasksOfTurn } from '../../../outcome/tasks/kinds.ts';
 import type { Parts, Resume } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
+import { letFollow } from '../queue/order.ts';
 import { createCardReplies } from './card-replies.ts';
 import { resumableErrorAt } from './errors.ts';
 import { createRestart } from './restart.ts';
@@ -19,7 +21,10 @@ function createAfterError(parts: Parts): Pick<Resume, 'resumableAfterError' | 'c
     continueAfterError(host) {
       if (parts.web.webExecutionBlocked()) return;
       const history = host.history();
-      const error = history.findLast(isAnswer);
+      const failedAt = history.findLastIndex(isAnswer);
+      const error = history[failedAt];
+      // What stood behind the task counts on it still, but not what a stop had left there before.
+      letFollow(host, Math.min(...tasksOfTurn(history, failedAt).map(({ ts = 0 }) => ts)));
       // It stays in the chat because it happened, but is the chat's trouble no more.
       if (error) error._retried = true;
       history.push({ role: 'user', content: GO_ON, _system: true });

@@ -13,7 +13,7 @@ import { taskText } from '../../../outcome/wait-answers.ts';
 import type { LeftTurn } from '../../records.ts';
 import type { Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
-import { lateCorrections } from '../queue/correction.ts';
+import { tellEdits } from '../queue/correction.ts';
 import { bindCards } from './cards.ts';
 import { planAfterTask } from './long-plan.ts';
 import type { Run } from './run.ts';
@@ -38,15 +38,6 @@ export function createBeginning(ports: RunnerPorts, parts: Parts) {
     const liveReqIds = new Set(working.map(({ panel }) => panel.reqId));
     const tasks = host.panel._turnTaskUsers ?? [];
     bindCards(board, { host, reqId, isAutomatic, tasks, cardIds, liveReqIds });
-  }
-
-  /** Tells the agent which cards the user has edited since their tasks were written. */
-  function tellEdits(host: ChatHost): void {
-    const notes = lateCorrections(board, host.panel);
-    if (notes.length === 0) return;
-    host.history().push(...notes);
-    // A copy of the task that page storage still has would count as another one.
-    host.saveQueue();
   }
 
   /** Drops the chat's long plan when it counted an earlier execution of one of these cards. */
@@ -107,7 +98,7 @@ export function createBeginning(ports: RunnerPorts, parts: Parts) {
 
     parts.tasks.freezeTurnTasks(host);
     // The agent of a turn that is taken up has its request already.
-    if (!left) tellEdits(host);
+    if (!left) tellEdits(board, host);
     const cardIds = parts.tasks.taskCardIds(panel._turnTaskUsers ?? []);
     parts.newcomers.beginCards(cardIds);
     attempt(() => bindTaskCards(host, cardIds, reqId, isAutomatic));

@@ -25,7 +25,12 @@ const task: ChatMessage = {
 test.each<[string, Partial<KanbanCard>, { automatic?: true }, Partial<KanbanCard>]>([
   ['a running card without a request gets the new one', {}, {}, { runReqId: 'new' }],
   ['so does one whose turn has ended', { runReqId: 'ended' }, {}, { runReqId: 'new' }],
-  ["a card that another turn works on stays that turn's", { runReqId: 'live' }, {}, { runReqId: 'live' }],
+  [
+    "a card that another turn works on stays that turn's",
+    { runReqId: 'live', noAutoRecover: true },
+    {},
+    { runReqId: 'live', noAutoRecover: true },
+  ],
   ['a running card goes to the cards in progress', { column: 'todo' }, {}, { column: 'progress', runReqId: 'new' }],
   ['but not when it is done', { column: 'done' }, {}, { column: 'done', runReqId: 'new' }],
   ['nor when it was played again', { column: 'todo', executionId: 'e2' }, {}, { column: 'todo', runReqId: 'new' }],

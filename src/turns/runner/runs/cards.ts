@@ -20,9 +20,15 @@ export interface CardBinding {
 const isPlayedAgain = (card: KanbanCard, tasks: readonly ChatMessage[]) =>
   tasks.some((task) => isOfAnotherRun(task, card));
 
-function bindRunning(board: CardBoard, card: KanbanCard, { reqId, liveReqIds }: CardBinding, isFree: boolean): boolean {
+function bindRunning(board: CardBoard, card: KanbanCard, binding: CardBinding, isFree: boolean): boolean {
+  const { reqId, liveReqIds, isAutomatic } = binding;
   const moved = isFree && board.kbATrabajando(card);
   if (card.runReqId && liveReqIds.has(card.runReqId)) return moved;
+  if (isFree && !isAutomatic && card.noAutoRecover) {
+    // The user has stopped its agent a moment ago, and has it go on.
+    card.noAutoRecover = false;
+    delete card.revisarMotivo;
+  }
   card.runReqId = reqId;
   return true;
 }

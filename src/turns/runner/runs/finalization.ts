@@ -2,6 +2,7 @@
 import { attempt, attemptAsync } from '../../../base/answer.ts';
 import { pause } from '../../../base/clock.ts';
 import { STOPS_OF_USER } from '../../../chat/endings.ts';
+import { esperaPropia } from '../../../conversations/unanswered.ts';
 import { isVisible } from '../../../outcome/tasks/kinds.ts';
 import type { TurnAnswer } from '../../records.ts';
 import { isVeryLong } from '../chat-state.ts';
@@ -22,7 +23,8 @@ function createClosing({ isWeb, repaintOverview }: RunnerPorts, parts: Parts) {
     const { panel } = host;
     if (parts.stops.isUserStopped(host)) return false;
     if (!answer.ok && holdsQueue(answer)) {
-      holdBack(host, parts);
+      // What is tried again by itself needs no word of the user, and the queue follows it.
+      if (!esperaPropia(panel)) holdBack(host, parts);
       return false;
     }
     const isStopped = answer.ok && answer.aborted;
