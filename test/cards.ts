@@ -25,6 +25,8 @@ export interface CardScene {
   agents?: Record<string, ChatMessage[]>;
   /** The first is in view. */
   spaces?: Workspace[];
+  /** The chats that somebody else reads. */
+  shared?: string[];
   /** Replaces single ports. */
   ports?: Partial<CardPorts>;
   runner?: Scripted;
@@ -44,7 +46,7 @@ export interface CardScene {
 /** `cards` is the list that the board holds: what a test adds to it is on the board at once. */
 export function openCards(
   cards: KanbanCard[] = [],
-  { agents = {}, spaces, ports, runner = {}, clock = manualClock(), disk }: CardScene = {},
+  { agents = {}, spaces, shared = [], ports, runner = {}, clock = manualClock(), disk }: CardScene = {},
 ) {
   const storage = runner.storage ?? memoryStorage();
   const { board, order, ports: boardPorts } = openCardBoard(cards, clock, disk?.saveBoard);
@@ -101,7 +103,8 @@ export function openCards(
   function addAgent(id: string, history: ChatMessage[] = [], title = id): Chat {
     const chat = openChat(history, id);
     chats.set(id, chat);
-    index.push({ id, title, titleCustom: true, updatedAt: clock.now(), folder: '/data/uno' });
+    const { folder } = workspaces.find(({ panels }) => panels.includes(id)) ?? { folder: '/data/uno' };
+    index.push({ id, title, titleCustom: true, updatedAt: clock.now(), folder });
     return chat;
   }
   for (const [id, history] of Object.entries(agents)) addAgent(id, history);
@@ -155,6 +158,7 @@ export function openCards(
       manager: () => manager,
       index: () => index,
       isWhole: () => true,
+      isShared: (id) => shared.includes(id),
       hasWorkspaceFolder: () => true,
       openFailures: () => (id) => Boolean(troubleOf(chats.get(id)?.host.history() ?? []).liveError),
     },

@@ -38,4 +38,28 @@ test.each([
   await asked[2]?.answer(SENT);
   await clock.advance(DAY);
   expect([order.done, asked.length]).toEqual([['k1'], turns]);
+  expect(cards[0]).not.toHaveProperty('revisarMotivo');
+});
+
+test.each([
+  ['at once', 0],
+  ['once its card was parked', 2 * MINUTE],
+])('an agent that fails after "continúa" is tried again, if that was written %s', async (_when, rest) => {
+  const cards = [card('k1', { title: 'Envía la oferta', agentConvId: 'a' })];
+  const { parts, asked, clock, agent, runner, write } = openCards(cards, {
+    agents: { a: [] },
+    runner: { outcome: {} },
+  });
+  parts.watchdog.start();
+  parts.play.kbRunCards(cards);
+  await clock.advance(MINUTE);
+  runner.stops.markUserStopped(agent('a').host);
+  await asked[0]?.answer('', { aborted: true, ...ACTED });
+  await clock.advance(rest);
+  await write(agent('a'), 'continúa');
+  for (const at of [1, 2]) {
+    await asked[at]?.fail('400 invalid_request_error: prompt is too long', { safeToReplay: true });
+    await clock.advance(10 * MINUTE);
+  }
+  expect([cards[0]?.runState, asked.length]).toEqual(['running', 4]);
 });

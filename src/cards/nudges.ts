@@ -20,7 +20,7 @@ export function createNudges({ board, kbFilePaths, runner }: CardPorts): Nudges 
   function broughtAlong(host: ChatHost, content: string, cards: readonly KanbanCard[]): Partial<ChatMessage> {
     const brought = cards.filter((card) => !host.history().some((message) => isTaskOf(message, card)));
     if (brought.length === 0) return {};
-    const tasks = brought.map((card) => kbTaskText(card, { kbText: board.kbText, kbFilePaths }));
+    const tasks = brought.map((card) => kbTaskText(card, { kbLines: board.kbLines, kbFilePaths }));
     return {
       content: [content, ...tasks].join('\n\n'),
       kbCardIds: brought.map(({ id }) => id),

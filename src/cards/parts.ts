@@ -18,6 +18,11 @@ export interface OwnerQuestion {
 export interface Owners extends Pick<CardRuns, 'inOnePass' | 'kbCardFase' | 'kbCardWorking'> {
   /** Whether the manager works the card, because it has no agent, or none that is left. */
   kbIsZuvRouted(card: Pick<Partial<KanbanCard>, 'agentConvId'>): boolean;
+  /**
+   * Whether the card stands in "En proceso" although nobody was set to work on it, such as one that was dragged there. The
+   * user's own stop leaves none.
+   */
+  isLeftAlone(card: KanbanCard): boolean;
   /** The chat whose turn works the card. */
   kbTurnoDeTarjeta(card: KanbanCard, question?: OwnerQuestion): ChatHost | null;
 }

@@ -19,6 +19,8 @@ export interface CardChats {
   index(): readonly ConversationIndexEntry[] | undefined;
   /** Whether a chat that the index lacks is gone. False while the store could not read all of them. */
   isWhole(): boolean;
+  /** Whether somebody else reads the chat. */
+  isShared(convId: string): boolean;
   /** False for a chat in view whose workspace has lost its folder. */
   hasWorkspaceFolder(host: ChatHost): boolean;
   /**

@@ -1,4 +1,4 @@
-// An agent puts a card onto the board. It lands in the user's backlog, which nobody starts but the user.
+// An agent puts cards onto the board. They land in the user's backlog, which nobody starts but the user.
 import { textOf } from '../../base/json.ts';
 import { beginningOf } from '../../base/prose.ts';
 import { newCard } from '../../board/live/card.ts';
@@ -7,16 +7,24 @@ import { listOf } from '../../board/live/order.ts';
 import { KB_PRIOS } from '../../board/live/priorities.ts';
 import { columnOrFirst } from '../../board/operations/lists.ts';
 import type { KanbanCard } from '../../board/records.ts';
+import type { Planning } from '../../board/session/ports.ts';
+import type { ChatHost } from '../../conversations/live/host.ts';
 import { encodedDirective, fieldsOf, wordsOf } from '../../outcome/directives/directive.ts';
+import { workspaceCalled } from '../../outcome/directives/index.ts';
+import { called } from '../../outcome/directives/targets.ts';
 import type { Directive } from '../../outcome/reply-outcome.ts';
 import { escapeHtml } from '../../ui/escape.ts';
 import { t } from '../../ui/strings.ts';
+import type { Workspace } from '../../workspaces/records.ts';
+import { homeOf } from '../play/matching.ts';
 import type { CardPorts } from '../ports.ts';
 
-interface DirectivePorts extends Pick<CardPorts, 'clock' | 'live'> {
-  board: Pick<CardPorts['board'], 'save' | 'repaint'>;
-  chats: Pick<CardPorts['chats'], 'index'>;
+interface DirectivePorts extends Pick<CardPorts, 'clock' | 'live'>, Planning {
+  board: Pick<CardPorts['board'], 'repaint'>;
+  chats: Pick<CardPorts['chats'], 'index' | 'isShared'>;
   spaces: Pick<CardPorts['spaces'], 'list'>;
+  /** Where the agent works. The manager works in no workspace. */
+  workspaceOf(agent: ChatHost): Workspace | undefined;
 }
 
 const TITLE_MAX = 140;
@@ -38,48 +46,79 @@ function wishIn(text: string): Wish | undefined {
     title: wordsOf(title),
     content: wordsOf(content),
     priority: textOf(priority),
-    workspaceId: textOf(workspaceId),
-    workspaceName: wordsOf(workspaceName),
+    workspaceId: textOf(workspaceId).trim(),
+    workspaceName: wordsOf(workspaceName).trim(),
     agentConvId: textOf(agentConvId),
   };
   return wish.title || wish.content ? wish : undefined;
 }
 
-function fieldsFor(wish: Wish, { chats, spaces }: DirectivePorts): Partial<KanbanCard> {
+interface Home {
+  workspace?: Workspace;
+  /** Why there is none. */
+  refusal?: string;
+}
+
+/** The workspace that the agent has named, if it has. `own`: where it works. */
+function namedHome({ workspaceId, workspaceName }: Wish, all: readonly Workspace[], own?: Workspace): Home | undefined {
+  const workspace = all.find(({ id }) => id === workspaceId);
+  const name = workspaceName || workspaceId;
+  if (workspace || !name) return workspace && { workspace };
+  // Another may have the same name.
+  return own?.name === name ? { workspace: own } : workspaceCalled(all, name);
+}
+
+/** A card's fields, and in `lacks` what of the wish could not be had. */
+function planFor(wish: Wish, planner: ChatHost, { chats, spaces, workspaceOf }: DirectivePorts) {
   const all = spaces.list();
-  const workspace =
-    all.find(({ id }) => id === wish.workspaceId) ?? all.find(({ name }) => name && name === wish.workspaceName);
-  const agent = chats.index()?.find(({ id }) => id === wish.agentConvId);
-  return {
-    title: beginningOf(wish.title, TITLE_MAX) || t('kbUntitled'),
-    content: escapeHtml(wish.content).replace(/\r\n?|\n/g, '<br>'),
+  // Whoever shares a chat would read the card.
+  const agent = chats
+    .index()
+    ?.find(({ id, sharedClone }) => id === wish.agentConvId && !sharedClone && !chats.isShared(id));
+  const own = workspaceOf(planner);
+  const { workspace, refusal } = namedHome(wish, all, own) ?? { workspace: (agent && homeOf(agent, all)) ?? own };
+  const title = beginningOf(wish.title, TITLE_MAX) || t('kbUntitled');
+  const lacks = [
+    refusal && `workspace, because ${refusal}`,
+    wish.agentConvId && !agent && 'agent, because that chat is shared, or not there',
+  ].flatMap((what) => (what ? `⚠ kanban_add: ${called(title)} has no ${what}` : []));
+  const fields: Partial<KanbanCard> = {
+    title,
+    content: escapeHtml(wish.content)
+      .replace(/^ | (?= )/gm, '&nbsp;')
+      .replace(/\r\n?|\n/g, '<br>'),
     workspaceId: workspace?.id ?? '',
-    workspaceName: workspace?.name ?? wish.workspaceName,
+    workspaceName: workspace?.name ?? '',
     agentConvId: agent?.id ?? '',
     agentTitle: agent?.title ?? '',
     priority: isPriority(wish.priority) ? wish.priority : 'none',
     createdBy: 'zuv',
   };
+  return { fields, lacks };
 }
 
-/** Puts the card below the other planned ones. False without a board. */
-function addCard(wish: Wish, ports: DirectivePorts): boolean {
-  const { board, clock, live } = ports;
-  const target = kbWriteBoard(live.KB);
-  const column = target && columnOrFirst(target, 'waiting');
-  if (!target || column === undefined) return false;
-  const card = newCard(live.KB, clock, { ...fieldsFor(wish, ports), column });
-  target.cards[card.id] = card;
-  listOf(target, column).push(card.id);
-  board.save();
-  board.repaint();
-  return true;
-}
-
-/** The directive that adds a card. `ports` is asked when one comes. */
+/** The directive that adds a card, below the other planned ones. `ports` is asked when one comes. */
 export const addCardDirective = (ports: () => DirectivePorts): Directive =>
   encodedDirective({
     name: 'kanban_add',
     read: wishIn,
-    carryOut: (wish) => (addCard(wish, ports()) ? 'added a Kanban card' : '⚠ kanban_add: there is no board'),
+    carryOutAll(wishes, { host, actions }) {
+      const given = ports();
+      const { addPlanned, board, clock, live } = given;
+      const target = kbWriteBoard(live.KB);
+      const column = target && columnOrFirst(target, 'waiting');
+      if (!target || column === undefined) return '⚠ kanban_add: there is no board';
+      const plans = wishes.map((wish) => planFor(wish, host, given));
+      const isSaved = addPlanned(() => {
+        for (const { fields } of plans) {
+          const card = newCard(live.KB, clock, { ...fields, column });
+          target.cards[card.id] = card;
+          listOf(target, column).push(card.id);
+        }
+      });
+      board.repaint();
+      if (!isSaved) return '⚠ kanban_add: the board could not be saved, so the card was not added';
+      actions.push(...plans.flatMap(({ lacks }) => lacks));
+      return 'added a Kanban card';
+    },
   });

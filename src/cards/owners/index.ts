@@ -1,6 +1,9 @@
 // Who works on a card. The one answer for the board, for Play, for a stop and for the watchdog.
 import { attempt } from '../../base/answer.ts';
 import { MINUTE } from '../../base/durations.ts';
+import { kbColEnProceso } from '../../board/live/columns.ts';
+import { kbRealBoardOf } from '../../board/live/general.ts';
+import { isListed } from '../../board/live/order.ts';
 import { kbTeEspera } from '../../board/live/phase.ts';
 import type { CardPhase, KanbanCard } from '../../board/records.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
@@ -47,7 +50,7 @@ function carries({ panel }: ChatHost, card: KanbanCard): boolean {
   return Boolean(frozen) && frozen?.requestId === panel.reqId;
 }
 
-export function createOwners({ board, chats, clock, isRunElsewhere, runner }: CardPorts): Owners {
+export function createOwners({ board, chats, clock, isRunElsewhere, live: session, runner }: CardPorts): Owners {
   const { inOnePass, isOpen, once } = createPasses();
 
   function hasChat(convId: string): boolean {
@@ -105,12 +108,21 @@ export function createOwners({ board, chats, clock, isRunElsewhere, runner }: Ca
       () => hasFailed(driver) || Boolean(attempt(() => runner.stops.isUserStopped(driver))),
     );
 
+  function isLeftAlone(card: KanbanCard): boolean {
+    // A card that never had an agent is the user's own work.
+    if (card.runState === 'running' || card.paradaPorTi || !(card.agentConvId || card.executionId)) return false;
+    const home = kbRealBoardOf(session.KB, card.id);
+    const progress = home && kbColEnProceso(home);
+    return Boolean(progress && isListed(home, progress.id, card.id)) && !board.kbAparcadaId(card.id);
+  }
+
   function kbCardFase(card: KanbanCard): CardPhase {
     const isWorked = kbCardWorking(card);
-    const isRunning = card.runState === 'running';
-    if (!isWorked && !isRunning) return { fase: 'ninguna', motivo: '', hasta: 0 };
+    const isLeft = !isWorked && isLeftAlone(card);
+    if (!isWorked && !isLeft && card.runState !== 'running') return { fase: 'ninguna', motivo: '', hasta: 0 };
     if (kbTeEspera(card)) return { fase: 'espera', motivo: 'tuya', hasta: 0 };
     if (isWorked) return { fase: 'trabaja', motivo: '', hasta: 0 };
+    if (isLeft) return { fase: 'espera', motivo: '', hasta: 0 };
     // How the card fares on another computer is not known here.
     if (isRunElsewhere(card)) return { fase: 'cola', motivo: '', hasta: 0 };
     if (!runner.newcomers.mayGoOn('card', card.id)) return { fase: 'espera', motivo: 'nueva', hasta: 0 };
@@ -122,5 +134,5 @@ export function createOwners({ board, chats, clock, isRunElsewhere, runner }: Ca
     return { fase: 'cola', motivo: '', hasta: 0 };
   }
 
-  return { inOnePass, kbIsZuvRouted, kbTurnoDeTarjeta, kbCardWorking, kbCardFase };
+  return { inOnePass, kbIsZuvRouted, isLeftAlone, kbTurnoDeTarjeta, kbCardWorking, kbCardFase };
 }

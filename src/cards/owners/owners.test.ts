@@ -87,10 +87,18 @@ test('A parked card is not at work, although the turn that parked it still close
 const wait = (executionId?: string) => ({ reason: '¿Cuál?', at: 1, ...(executionId && { executionId }) });
 
 test.each<[what: string, Partial<KanbanCard>, Partial<LiveChat>, phase: string]>([
-  ['idle', { runState: 'idle' }, {}, 'ninguna'],
+  ['idle', { runState: 'idle', column: 'waiting' }, {}, 'ninguna'],
+  ['idle in "En proceso"', { runState: 'idle' }, {}, 'espera'],
+  ['idle there, which the user stopped', { runState: 'idle', paradaPorTi: true }, {}, 'ninguna'],
+  ['idle there, of the user himself', { runState: 'idle', agentConvId: '', executionId: undefined }, {}, 'ninguna'],
   ['idle, but worked', { runState: 'idle' }, atWork, 'trabaja'],
   ['that waits for the user', { waitingForUser: wait() as never }, {}, 'espera tuya'],
-  ['idle, with a question left open', { runState: 'idle', waitingForUser: wait() as never }, {}, 'ninguna'],
+  [
+    'idle, with a question left open',
+    { runState: 'idle', column: 'waiting', waitingForUser: wait() as never },
+    {},
+    'ninguna',
+  ],
   ['with a question of an earlier run', { executionId: 'e2', waitingForUser: wait('e1') as never }, {}, 'cola'],
   ['whose agent is not open', {}, { _disposed: true }, 'espera sinagente'],
   ['whose agent was stopped', {}, { _userStopped: 1 }, 'espera parado'],

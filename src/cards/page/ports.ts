@@ -10,7 +10,7 @@ import {
   startSweep,
 } from '../../board/page/index.ts';
 import { isReviewed, nuevaClaveLinea } from '../../chat/page/index.ts';
-import { allLivePanels, chatState, convOf, hostOf, liveChats } from '../../conversations/page/index.ts';
+import { allLivePanels, chatState, convOf, hostOf, isSharedChat, liveChats } from '../../conversations/page/index.ts';
 import { quietly, runnerParts } from '../../turns/page/index.ts';
 import { showToast } from '../../ui/page/index.ts';
 import { buildWsInBackground, newcomers, openWorkspace, workspaceState } from '../../workspaces/page/index.ts';
@@ -23,6 +23,7 @@ const chats: CardChats = {
   manager: () => liveChats()[0],
   index: () => (chatState._convsLoaded ? chatState.conversations : undefined),
   isWhole: () => chatState._convsLoaded && !chatState._convStorePartial,
+  isShared: isSharedChat,
   hasWorkspaceFolder: ({ panel }) =>
     !workspaceState.activeFolderMissing || chatState.panels.every((shown) => shown !== panel),
   openFailures() {

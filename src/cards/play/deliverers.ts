@@ -10,7 +10,7 @@ import type { Workspace } from '../../workspaces/records.ts';
 import type { CardPorts } from '../ports.ts';
 import type { Attempts, CardDeliveryAttempt, Deliverer } from './attempts.ts';
 import { hasTask } from './left.ts';
-import { homeOf, isNamed, kbBestWorkspaceFor } from './matching.ts';
+import { homeOf, isNamed, kbBestWorkspaceFor, placeOf } from './matching.ts';
 import { kbTaskText, managerTaskText, type TaskTexts } from './task-text.ts';
 
 /** How many blank panels are tried. The user may take each that was meant for the card. */
@@ -35,7 +35,7 @@ export interface Deliverers {
 
 export function createDeliverers(ports: CardPorts, { kbIntentoVigente }: Attempts): Deliverers {
   const { agents, attachDelete, board, chats, kbCardAttachments, kbFilePaths, runner, spaces } = ports;
-  const texts: TaskTexts = { kbText: board.kbText, kbFilePaths };
+  const texts: TaskTexts = { kbLines: board.kbLines, kbFilePaths };
 
   const chatOf = (convId: string | null) => chats.index()?.find(({ id }) => id === convId);
 
@@ -95,7 +95,8 @@ export function createDeliverers(ports: CardPorts, { kbIntentoVigente }: Attempt
       const card = kbIntentoVigente(attempt);
       const chat = card && chatOf(card.agentConvId);
       if (!chat) return false;
-      const host = await agents.open(chat.id, homeOf(chat, spaces.list(), card.workspaceId)?.id);
+      const place = placeOf(card, chat, spaces.list());
+      const host = place === null ? undefined : await agents.open(chat.id, place?.id);
       if (!host) return false;
       if (isThere(host, attempt)) return true;
       const guard = () => host.panel.convId === chat.id;
@@ -108,7 +109,7 @@ export function createDeliverers(ports: CardPorts, { kbIntentoVigente }: Attempt
       if (!wsId || !(await agents.hasFolder(wsId))) return false;
       return withPictures(attempt, async (pictures) => {
         for (let claims = 0; claims < CLAIMS && kbIntentoVigente(attempt); claims++) {
-          const claim = agents.claim(wsId, isNamed(card.title) ? card.title : texts.kbText(card.content) || card.title);
+          const claim = agents.claim(wsId, isNamed(card.title) ? card.title : board.kbText(card.content) || card.title);
           if (!claim) return false;
           attempt.alCaducar = claim.release;
           const { host } = claim;

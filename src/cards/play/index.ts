@@ -108,6 +108,8 @@ export function createPlay(ports: CardPorts, parts: CardParts): Play {
         // Its former task would be done beside the new one.
         for (const host of hosts) attempt(() => withdraw(host, card, ports));
         beginRun(live.KB, card, clock.now());
+        // Of an agent that was deleted, the card keeps only the workspace.
+        if (parts.owners.kbIsZuvRouted(card)) Object.assign(card, { agentConvId: '', agentTitle: '' });
         forgetRun(state, card, ports);
         kbRespAbiertas.delete(card.id);
       }

@@ -20,7 +20,7 @@ const newDesk = () =>
       idle('k3', { title: 'Barco azul' }),
       idle('k4', { title: 'Pinta la casa' }),
       idle('k5', { title: '(sin título)', content: 'Barre el taller' }),
-      idle('k6', { title: 'Poda el seto', workspaceId: 'w2' }),
+      idle('k6', { title: 'Poda dos setos' }),
     ],
     [
       { id: 'a', title: 'Taller', messages: [...EARLIER] },

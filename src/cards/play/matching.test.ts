@@ -29,13 +29,24 @@ test("a card never goes to another person's chat by its title", () => {
   expect(kbFindAgentForCard('Informe', index)?.id).toBe('Informes de abril');
 });
 
-test.each<[title: string, workspaceId: string, home: string]>([
-  ['Arreglar la tienda', 'w1', 'w1'],
-  ['Arreglar la tienda', 'gone', 'w2'],
-  ['Escribir a la gestoría', '', 'w3'],
-  ['Escribir', '', 'w4'],
-])('"%s" of the workspace "%s" is begun in %s', (title, workspaceId, home) => {
+test.each<[title: string, workspaceId: string, workspaceName: string, home: string | undefined]>([
+  ['Arreglar la tienda', 'w1', 'Otro nombre', 'w1'],
+  ['Arreglar la tienda', 'gone', 'gestoria perez', 'w3'],
+  ['Arreglar la tienda', 'gone', 'Viejo', undefined],
+  // No younger workspace is called so, and no workspace but by its folder.
+  ['Arreglar la tienda', 'w9', 'Casa', undefined],
+  ['Arreglar la tienda', 'gone', 'web', undefined],
+  ['Escribir a la gestoría', '', '', 'w3'],
+  ['Escribir', '', '', 'w4'],
+])('"%s" of the workspace "%s", called "%s", is begun in %s', (title, workspaceId, workspaceName, home) => {
   const names = ['Casa', 'Tienda nueva', 'Gestoría Pérez', 'Varios'];
-  const list = names.map((name, at) => ({ id: `w${at + 1}`, name, panels: [] }));
-  expect(kbBestWorkspaceFor({ title, workspaceId }, { list: () => list, activeWsId: () => 'w4' })?.id).toBe(home);
+  const list = names.map((name, at) => ({
+    id: `w${at + 1}`,
+    name,
+    folder: at === 1 ? '/data/web' : undefined,
+    panels: [],
+  }));
+  expect(
+    kbBestWorkspaceFor({ title, workspaceId, workspaceName }, { list: () => list, activeWsId: () => 'w4' })?.id,
+  ).toBe(home);
 });

@@ -1,11 +1,13 @@
-// Which chat and which workspace fit a card that names none.
+// Which workspace a card belongs to, and which chat fits one without an agent.
 import type { KanbanCard } from '../../board/records.ts';
-import { titleOf } from '../../conversations/actions/listing.ts';
+import { livesIn, titleOf } from '../../conversations/actions/listing.ts';
 import type { ConversationIndexEntry } from '../../conversations/records.ts';
+import { workspaceCalled } from '../../outcome/directives/index.ts';
 import { t } from '../../ui/strings.ts';
 import type { Workspace } from '../../workspaces/records.ts';
-import type { Spaces } from '../ports.ts';
+import type { CardPorts, Spaces } from '../ports.ts';
 
+type Placed = Pick<KanbanCard, 'workspaceId' | 'workspaceName'>;
 type Chats = readonly ConversationIndexEntry[];
 
 /** The shortest title that is looked for within others. A shorter one is in too many. */
@@ -81,15 +83,28 @@ export function kbFindAgentForCard(title: string, index: Chats): ConversationInd
   );
 }
 
-/** Where a new agent for the card is opened. */
+/** The workspace that a card names. Undefined for a card that names none, null when there is none like that any more. */
+function namedHome({ workspaceId = '', workspaceName = '' }: Partial<Placed>, workspaces: readonly Workspace[]) {
+  const own = workspaces.find(({ id }) => id === workspaceId);
+  if (own || !(workspaceId || workspaceName)) return own;
+  // It may have been made anew since. An older one of that name is another project, as ids tell by the time in them, and
+  // so is one whose folder alone is called so.
+  const younger = workspaces.flatMap((workspace) =>
+    workspace.id > workspaceId ? { name: workspace.name, workspace } : [],
+  );
+  const found = workspaceCalled(younger, workspaceName);
+  return 'workspace' in found ? found.workspace.workspace : null;
+}
+
+/** Where a new agent for the card is opened. One that names a workspace is done there or nowhere. */
 export function kbBestWorkspaceFor(
-  { title, workspaceId }: Pick<KanbanCard, 'title' | 'workspaceId'>,
+  card: Pick<KanbanCard, 'title'> & Placed,
   spaces: Pick<Spaces, 'list' | 'activeWsId'>,
 ): Workspace | undefined {
   const workspaces = spaces.list();
-  const own = workspaces.find(({ id }) => id === workspaceId);
-  if (own) return own;
-  const wanted = _kbTokens(title);
+  const own = namedHome(card, workspaces);
+  if (own !== undefined) return own ?? undefined;
+  const wanted = _kbTokens(card.title);
   const share = ({ name }: Workspace) => {
     const tokens = _kbTokens(name);
     return tokens.size > 0 ? sharedBy(tokens, wanted) / tokens.size : 0;
@@ -103,13 +118,37 @@ export function kbBestWorkspaceFor(
 
 /** The workspace in which a chat lives. `workspaceId` is what its card says. */
 export function homeOf(
-  { id, folder }: ConversationIndexEntry,
+  chat: ConversationIndexEntry,
   workspaces: readonly Workspace[],
   workspaceId?: string,
 ): Workspace | undefined {
   return (
-    workspaces.find(({ panels }) => panels.includes(id)) ??
+    workspaces.find(({ panels }) => panels.includes(chat.id)) ??
     workspaces.find((workspace) => workspace.id === workspaceId) ??
-    workspaces.find((workspace) => folder && workspace.folder === folder)
+    workspaces.find(({ folder }) => livesIn(chat, folder))
   );
+}
+
+/**
+ * Where a card is done: where its agent lives, else in the workspace that it names. Undefined when it may be any, null when
+ * that workspace is gone.
+ */
+export function placeOf(card: Placed, chat: ConversationIndexEntry | undefined, workspaces: readonly Workspace[]) {
+  const named = namedHome(card, workspaces);
+  return (chat && homeOf(chat, workspaces, named?.id)) ?? named;
+}
+
+/**
+ * The chats among which a card may find its agent: none that somebody else reads, and of those of its own workspace if it
+ * names one.
+ */
+export function chatsFor(card: Placed, { chats, spaces }: Pick<CardPorts, 'chats' | 'spaces'>): Chats {
+  const workspaces = spaces.list();
+  const own = namedHome(card, workspaces);
+  const open = (chats.index() ?? []).filter(({ id }) => !chats.isShared(id));
+  if (!own) return own === null ? [] : open;
+  return open.filter((chat) => {
+    const holder = workspaces.find(({ panels }) => panels.includes(chat.id));
+    return holder ? holder === own : livesIn(chat, own.folder);
+  });
 }

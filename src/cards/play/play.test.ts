@@ -104,6 +104,7 @@ test('a card whose agent’s chat could not be read keeps its agent, and starts 
   const nobody = {
     all: () => [],
     manager: () => undefined,
+    isShared: () => false,
     hasWorkspaceFolder: () => true,
     openFailures: () => () => false,
   };

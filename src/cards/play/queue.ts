@@ -8,18 +8,23 @@ import type { CardPorts } from '../ports.ts';
 import type { Attempts, CardRun } from './attempts.ts';
 import type { Deliverers } from './deliverers.ts';
 import { hasTask, keepRuns, leftRuns } from './left.ts';
-import { homeOf, kbFindAgentForCard } from './matching.ts';
+import { chatsFor, kbFindAgentForCard, placeOf } from './matching.ts';
 
 const NOT_STARTED = 'La tarjeta no pudo iniciarse — pulsa ▶ de nuevo';
+/** What another ▶ alone does not help against. The card says it. */
+const noWorkspace = (hasAgent: boolean) =>
+  `su espacio de trabajo no existe: elige ${hasAgent ? 'otro' : 'un'} agente y pulsa ▶`;
+const NO_FOLDER = 'falta la carpeta de su espacio de trabajo: localízala y pulsa ▶';
 
 /** The time between two looks at whether the chats and their workspaces are there. */
 const LOOK_MS = 500;
 
 export function createDeliveryQueue(
-  { board, chats, clock, runner, spaces, storage, toast }: CardPorts,
+  ports: CardPorts,
   { cardAtWork, kbEntregaEnOrden }: Attempts,
   { bindTo, kbRunCardOnAgent, kbRunCardOnNewAgent, kbRunZuvGroup }: Deliverers,
 ) {
+  const { agents, board, chats, clock, runner, spaces, storage, toast } = ports;
   /** The runs to deliver, in the order of their ▶, each until its delivery has ended. */
   const _kbResolveQueue = new Set<CardRun>();
   /** The runs that the page before has left, until this one has its chats. */
@@ -30,35 +35,46 @@ export function createDeliveryQueue(
 
   const keep = () => keepRuns(storage, [...unproven, ...left, ..._kbResolveQueue]);
 
-  function kbFailCardStart(card: KanbanCard, isUnseen: boolean): void {
+  function kbFailCardStart(card: KanbanCard, isUnseen: boolean, obstacle: string | undefined): void {
     Object.assign(card, { runState: 'idle', runReqId: null, updatedAt: clock.now() });
-    if (isUnseen) board.kbAParaRevisar(card, NOT_STARTED);
+    if (isUnseen || obstacle) board.kbAParaRevisar(card, obstacle ?? NOT_STARTED);
     board.save();
     board.repaint();
     toast(NOT_STARTED);
   }
 
-  const isAgent = (convId: string | null) => chats.index()?.some(({ id }) => id === convId) === true;
+  const agentOf = ({ agentConvId }: KanbanCard) => chats.index()?.find(({ id }) => id === agentConvId);
+
+  /** What the user has to see to before the card can start. */
+  async function obstacleTo(card: KanbanCard): Promise<string | undefined> {
+    const agent = agentOf(card);
+    const place = placeOf(card, agent, spaces.list());
+    if (place === null) return noWorkspace(agent !== undefined);
+    return !place || (await agents.hasFolder(place.id)) ? undefined : NO_FOLDER;
+  }
 
   /** The chat that has the card's task. A page that ended right after the delivery has not stored whose the card is. */
   const holderOf = (card: KanbanCard) => chats.all().find((host) => hasTask(host, card));
 
   /** Whether the card has an agent now: its own, the one that has its task, or one that is found by the card's title. */
   function findAgent(card: KanbanCard, holder: ChatHost | undefined): boolean {
-    if (isAgent(card.agentConvId)) return true;
-    const index = chats.index() ?? [];
-    const chat = index.find(({ id }) => id === holder?.panel.convId) ?? kbFindAgentForCard(card.title, index);
-    if (chat) bindTo(card, chat, homeOf(chat, spaces.list()));
+    if (agentOf(card)) return true;
+    const chat =
+      chats.index()?.find(({ id }) => id === holder?.panel.convId) ??
+      kbFindAgentForCard(card.title, chatsFor(card, ports));
+    if (chat) bindTo(card, chat, placeOf(card, chat, spaces.list()) ?? undefined);
     return chat !== undefined;
   }
 
   /** Brings a card to an agent, and answers the chat that has got the task. */
   async function deliver(run: CardRun, card: KanbanCard): Promise<ChatHost | undefined> {
-    const holder = run.isUnseen && !isAgent(card.agentConvId) ? holderOf(card) : undefined;
+    const holder = run.isUnseen && !agentOf(card) ? holderOf(card) : undefined;
     if (holder && holder.panel === chats.manager()?.panel) return holder;
-    const given = findAgent(card, holder)
-      ? await kbEntregaEnOrden(run, kbRunCardOnAgent)
-      : ((await kbEntregaEnOrden(run, kbRunCardOnNewAgent)) ?? (await kbEntregaEnOrden(run, kbRunZuvGroup)));
+    const hasAgent = findAgent(card, holder);
+    let given = await kbEntregaEnOrden(run, hasAgent ? kbRunCardOnAgent : kbRunCardOnNewAgent);
+    // The manager works in no project.
+    const isAnywhere = placeOf(card, undefined, spaces.list()) === undefined;
+    if (!given && !hasAgent && isAnywhere) given = await kbEntregaEnOrden(run, kbRunZuvGroup);
     return given === 'tope' ? undefined : given;
   }
 
@@ -66,8 +82,8 @@ export function createDeliveryQueue(
    * Whether it is certain which agent the card has. Until the index is there, and whole, one that is not found may
    * still exist.
    */
-  const isKnown = ({ agentConvId }: KanbanCard) =>
-    chats.index() !== undefined && (!agentConvId || chats.isWhole() || isAgent(agentConvId));
+  const isKnown = (card: KanbanCard) =>
+    chats.index() !== undefined && (!card.agentConvId || chats.isWhole() || agentOf(card) !== undefined);
 
   /**
    * Sees to one run, and answers the chat that has got its task. A card that no chat has got rests, and the user hears
@@ -80,9 +96,11 @@ export function createDeliveryQueue(
     // The watchdog waits for such an agent.
     if (!canTell && run.isUnseen) return undefined;
     const host = canTell ? await deliver(run, card) : undefined;
-    const failed = host ? undefined : cardAtWork(run);
-    if (failed) kbFailCardStart(failed, run.isUnseen);
-    return host;
+    if (host) return host;
+    const obstacle = canTell ? await obstacleTo(card) : undefined;
+    const failed = cardAtWork(run);
+    if (failed) kbFailCardStart(failed, run.isUnseen, obstacle);
+    return undefined;
   }
 
   /** Keeps the run for a later page until the disk has the chat with its task. */

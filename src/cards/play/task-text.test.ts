@@ -3,11 +3,12 @@ import { parseKbTaskText } from '../../board/page/embeds/task-text.ts';
 import type { KanbanCard } from '../../board/records.ts';
 import { kbTaskText, managerTaskText } from './task-text.ts';
 
-const texts = { kbText: (html: string) => html, kbFilePaths: () => [] };
+const texts = { kbLines: (html: string) => html, kbFilePaths: () => [] };
 
 test.each<[title: string, content: string, paths: string[], body: string]>([
   ['Pintar', 'De verde', [], 'De verde'],
   ['Uno — dos — Alta', '', [], ''],
+  ['Configura', 'server:\n  port: 443\n\n1. prueba\n2. publica', [], 'server:\n  port: 443\n\n1. prueba\n2. publica'],
   [
     'Dos\nlíneas',
     'x',

@@ -6,7 +6,7 @@ import { priorityLabel } from '../../board/live/priorities.ts';
 import type { KanbanCard } from '../../board/records.ts';
 import type { CardPorts } from '../ports.ts';
 
-export type TaskTexts = Pick<CardBoard, 'kbText'> & Pick<CardPorts, 'kbFilePaths'>;
+export type TaskTexts = Pick<CardBoard, 'kbLines'> & Pick<CardPorts, 'kbFilePaths'>;
 
 const HEAD = 'Tarea del tablero Kanban — hazla de verdad ahora:';
 const FILES = '[Archivos adjuntos en la descripción — ábrelos y léelos como contexto (cualquier formato):';
@@ -24,19 +24,18 @@ function filesNote(paths: readonly string[]): string {
   return paths.length > 0 ? `\n\n${[FILES, ...paths.map((path) => `- ${path}`)].join('\n')}]` : '';
 }
 
-export function kbTaskText(card: KanbanCard, { kbText, kbFilePaths }: TaskTexts): string {
+export function kbTaskText(card: KanbanCard, { kbLines, kbFilePaths }: TaskTexts): string {
   const { id, content, priority } = card;
   return (
-    `${HEAD}\n\n[${id}] ${titleOf(card)} — ${priorityLabel(priority)}\n${kbText(content)}${filesNote(kbFilePaths(content))}` +
+    `${HEAD}\n\n[${id}] ${titleOf(card)} — ${priorityLabel(priority)}\n${kbLines(content)}${filesNote(kbFilePaths(content))}` +
     `\n\nCuando TERMINES de verdad, emite @@ZUV:kanban_done:[${id}]@@ y un @@ZUV:summary:<≤10 palabras>@@. Si no puedes ` +
     `terminar EL TRABAJO, dilo y NO la marques hecha. ${KB_CIERRE_CLARO_ES}`
   );
 }
 
 /** The message for the manager, which works the cards without an agent. */
-export function managerTaskText(card: KanbanCard, { kbText, kbFilePaths }: TaskTexts): string {
-  const { id, workspaceName, priority, content } = card;
-  const place = workspaceName ? ` — workspace: ${workspaceName}` : '';
-  const line = `• [${id}] ${titleOf(card)}${place} — ${priorityLabel(priority)}`;
-  return `${GROUP_HEAD}\n\n${line}\n${kbText(content)}${filesNote(kbFilePaths(content))}`;
+export function managerTaskText(card: KanbanCard, { kbLines, kbFilePaths }: TaskTexts): string {
+  const { id, priority, content } = card;
+  const line = `• [${id}] ${titleOf(card)} — ${priorityLabel(priority)}`;
+  return `${GROUP_HEAD}\n\n${line}\n${kbLines(content)}${filesNote(kbFilePaths(content))}`;
 }

@@ -24,6 +24,12 @@ export interface CardView {
   readonly isAtWork: boolean;
   /** It has no agent, or none that is left. */
   readonly isManagers: boolean;
+  /** It names a workspace. */
+  readonly isPlaced: boolean;
+  /** The chat of its agent was deleted. */
+  readonly isAgentGone: boolean;
+  /** It stands in "En proceso", but was not started. */
+  readonly isLeftAlone: boolean;
   /** Whether the chat that is to work it has its task. "elsewhere": another agent's chat has it. */
   readonly task: 'taken' | 'queued' | 'elsewhere' | 'unsent';
 
@@ -93,7 +99,7 @@ const park = (reason: string): Park => ({ reason, withLine: true });
 function withoutPanel(view: CardView): Action | Park {
   if (!view.isInIndex) return 'stall';
   if (view.panel === 'loading' && view.loadTicks < LOAD_TICKS) return 'awaitLoad';
-  if (!view.hasHome) return park(REASONS.noAgent);
+  if (!view.hasHome) return park(REASONS.closed);
   if (view.isRebuilding) return 'leave';
   if (view.isHomeMounted) return park(REASONS.notOpened);
   if (view.mayBuildHome) return 'buildHome';
@@ -124,9 +130,19 @@ function besideAgent(view: CardView): Action {
   return view.isDue ? nextStep(view) : 'pause';
 }
 
+/** The manager works in no project, so it is given no card of one. */
+function withManager(view: CardView): Action | Park {
+  if (!view.isPlaced) return 'joinGroup';
+  return view.isAtWork || !view.isDue ? 'leave' : park(LEFT_UNFINISHED);
+}
+
 export function decide(view: CardView): Action | Park {
   const { noAutoRecover, revisarMotivo, runState } = view.card;
-  if (runState !== 'running') return 'forget';
+  if (runState !== 'running') {
+    // Whoever has put it back there knows.
+    const isNews = view.isAgentGone && revisarMotivo !== REASONS.noAgent;
+    return isNews && view.isLeftAlone ? park(REASONS.noAgent) : 'forget';
+  }
   if (view.isDone) return 'end';
   if (view.isDelivering) return 'leave';
   if (view.isAsking) return 'ask';
@@ -134,6 +150,7 @@ export function decide(view: CardView): Action | Park {
   if (view.isStopped) return park(REASONS.stopped);
   // Its chat has told the user already.
   if (noAutoRecover) return view.isAtWork ? 'leave' : { reason: revisarMotivo || REASONS.failed, withLine: false };
+  if (view.isAgentGone && !view.isAtWork) return park(REASONS.noAgent);
   if (!view.isManagers && view.panel !== 'open') return withoutPanel(view);
-  return untilTaken(view) ?? (view.isManagers ? 'joinGroup' : besideAgent(view));
+  return untilTaken(view) ?? (view.isManagers ? withManager(view) : besideAgent(view));
 }

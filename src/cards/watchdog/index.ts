@@ -10,7 +10,7 @@ import { createChanges } from './changes.ts';
 import { decide } from './decide.ts';
 import { createGroup } from './group.ts';
 import { FIRST_SWEEP, KB_NUDGE_GRACE, restLength, TICK } from './limits.ts';
-import { createLook, type Seen, type Tick } from './look.ts';
+import { createLook, isRunning, type Seen, type Tick } from './look.ts';
 import { createPlanRescue } from './plan-rescue.ts';
 import { createRests } from './rests.ts';
 import { createSteps } from './steps.ts';
@@ -65,8 +65,7 @@ export function createWatchdog(ports: CardPorts, parts: CardParts): Watchdog {
     const cards = board
       .cards()
       .filter((card) => !ports.isRunElsewhere(card) && runner.newcomers.mayGoOn('card', card.id));
-    const isRunning = ({ runState }: KanbanCard) => runState === 'running';
-    const see = look(new Map(cards.filter(isRunning).map((card) => [card.id, card])), tick);
+    const see = look(cards, tick);
     const group: KanbanCard[] = [];
 
     function watch(card: KanbanCard): void {

@@ -22,6 +22,8 @@ export interface Seen extends CardView {
   readonly question: Question | undefined;
 }
 
+export const isRunning = ({ runState }: KanbanCard) => runState === 'running';
+
 export interface Tick {
   /** Now, as the watchdog counts its own waits. */
   readonly watched: number;
@@ -45,14 +47,15 @@ function oncePerChat<Answer>(ask: (chat: ChatHost) => Answer): (chat: ChatHost) 
 export function createLook({ board, chats, clock, runner, spaces }: CardPorts, parts: CardParts) {
   const { state } = parts;
 
-  return function look(running: ReadonlyMap<string, KanbanCard>, tick: Tick) {
+  return function look(cards: readonly KanbanCard[], tick: Tick) {
     const { watched, started } = tick;
     const hosts = chats.all();
     const manager = chats.manager();
     const index = chats.index();
     const known = new Map(index?.map((chat) => [chat.id, chat]));
     const { inOnePass, kbIsZuvRouted } = parts.owners;
-    const managers = inOnePass(() => new Set([...running.values()].filter(kbIsZuvRouted)));
+    const managers = inOnePass(() => new Set(cards.filter(kbIsZuvRouted)));
+    const running = new Map(cards.filter(isRunning).map((card) => [card.id, card]));
     const byChat = new Map<string, ChatHost>();
     for (const host of hosts.toReversed()) if (host.panel.convId) byChat.set(host.panel.convId, host);
     const loading = new Set(hosts.map(({ panel }) => panel._layoutConvId));
@@ -109,14 +112,22 @@ export function createLook({ board, chats, clock, runner, spaces }: CardPorts, p
       get isManagers() {
         return isManagers;
       },
+      get isPlaced() {
+        return Boolean(card.workspaceId || card.workspaceName);
+      },
+      get isAgentGone() {
+        return isManagers && Boolean(card.agentConvId);
+      },
+      get isLeftAlone() {
+        return parts.owners.isLeftAlone(card);
+      },
       get task() {
         const ofCard = holders.get(card.id);
         const here = host && ofCard?.get(host);
         if (here) return here;
-        if (ofCard) return isManagers && !card.agentConvId && this.holder ? 'elsewhere' : 'taken';
+        if (ofCard) return isManagers && this.holder ? 'elsewhere' : 'taken';
         const isLost = index && card.executionId && isUntouched(card) && !host?.panel._hydrating;
-        // The manager takes over from an agent that was deleted.
-        return isLost && isManagers === !card.agentConvId ? 'unsent' : 'taken';
+        return isLost ? 'unsent' : 'taken';
       },
 
       get panel() {

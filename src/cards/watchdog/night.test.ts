@@ -87,7 +87,8 @@ function newDesk(): Desk {
   const agents = words.slice(0, 10).map((word, n) => ({ id: `a${n}`, title: `Agente ${word}`, messages: [] }));
   const cards = words.map((word, n) => {
     const agent = agents[n % agents.length];
-    const ways = [{ title: `${agent?.title}` }, {}, { workspaceId: 'w2' }];
+    // No agent can be opened in the workspace that the last one's title names.
+    const ways = [{ title: `${agent?.title}` }, {}, { title: `Cartel ${word} dos` }];
     const way = ways[n % 8] ?? { agentConvId: agent?.id };
     return card(`k${n}`, { title: `Cartel ${word}`, agentConvId: '', column: 'waiting', runState: 'idle', ...way });
   });
@@ -196,7 +197,8 @@ function faultsOf({ desk, deeds, faults }: Awaited<ReturnType<typeof liveThrough
     if (column === 'done') {
       if (!doneAnswer?.text.includes(deliveryOf(id))) tell('is done without its answer');
     } else if (column !== 'review') tell(`was forgotten in "${column}", ${runState}`);
-    else if (!cause?.some((deed) => seen.includes(deed))) tell(`is parked without cause: ${revisarMotivo}`);
+    else if (revisarMotivo === REASONS.noAgent ? agentConvId !== DELETED : !cause?.some((deed) => seen.includes(deed)))
+      tell(`is parked without cause: ${revisarMotivo}`);
 
     const orders = messages.filter(({ kbCard }) => kbCard === id).length;
     if (orders !== 1 && !(orders === 0 && agentConvId === DELETED)) tell(`was given ${orders} times`);

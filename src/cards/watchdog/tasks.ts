@@ -17,7 +17,10 @@ interface CardTasks {
   questions: ReadonlyMap<string, Question>;
   /** The cards whose tasks stand still until the user acts. */
   stalled: ReadonlySet<string>;
-  /** The chats that have the task of an untouched card in their history, and that of any card in their queue. */
+  /**
+   * The chats that have the task of an untouched card in their history, or of one without an agent, and that of any card
+   * in their queue.
+   */
   holders: ReadonlyMap<string, ReadonlyMap<ChatHost, 'taken' | 'queued'>>;
 }
 
@@ -29,7 +32,7 @@ export const isUntouched = ({ runReqId, nudgeCount, verifyCount, cierreCount, re
 
 /** Reads each chat once, however many cards there are. */
 export function readTasks(hosts: readonly ChatHost[], running: Cards): CardTasks {
-  const untouched = new Map([...running].filter(([, card]) => isUntouched(card)));
+  const sought = new Map([...running].filter(([, card]) => !card.agentConvId || isUntouched(card)));
   const questions = new Map<string, Question>();
   const stalled = new Set<string>();
   const holders = new Map<string, Map<ChatHost, 'taken' | 'queued'>>();
@@ -65,7 +68,7 @@ export function readTasks(hosts: readonly ChatHost[], running: Cards): CardTasks
     const history = host.history();
     for (const message of history) {
       if (message._taskPending) ask(message);
-      if (untouched.size > 0 && message.role === 'user') note(message, untouched, host, 'taken');
+      if (sought.size > 0 && message.role === 'user') note(message, sought, host, 'taken');
     }
     for (const { msg } of host.panel.queue) {
       // One that has just left stays there until the disk has it in the chat.

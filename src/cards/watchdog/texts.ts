@@ -3,7 +3,7 @@
 import { beginningOf } from '../../base/prose.ts';
 import type { CardBoard } from '../../board/card-board.ts';
 import { KB_CIERRE_CLARO_ES } from '../../board/lifecycle/claims.ts';
-import { AGENT_STOPPED } from '../../board/lifecycle/reasons.ts';
+import { AGENT_STOPPED, SEE_ITS_CHAT } from '../../board/lifecycle/reasons.ts';
 import type { KanbanCard } from '../../board/records.ts';
 
 type Named = Pick<KanbanCard, 'id' | 'title'>;
@@ -39,8 +39,11 @@ export const kbCloseText = ({ id }: Named) =>
   `una frase qué falta y sigue con ello. ${KB_CIERRE_CLARO_ES}`;
 
 /** Has an agent verify its work. The task comes along: of a long chat, the agent may no longer get the beginning. */
-export function kbVerifyText(card: Named & Pick<KanbanCard, 'content'>, { kbText }: Pick<CardBoard, 'kbText'>): string {
-  const body = kbText((card.content ?? '').slice(0, HTML_MAX)).slice(0, BODY_MAX);
+export function kbVerifyText(
+  card: Named & Pick<KanbanCard, 'content'>,
+  { kbLines }: Pick<CardBoard, 'kbLines'>,
+): string {
+  const body = kbLines((card.content ?? '').slice(0, HTML_MAX)).slice(0, BODY_MAX);
   return [
     `VERIFICACIÓN OBLIGATORIA de la tarea del Kanban [${card.id}] "${titleOf(card)}". Tu turno anterior terminó sin marcarla como hecha.`,
     '',
@@ -66,8 +69,9 @@ export const kbGroupNudgeText = (card: Named) => `${NUDGE_GROUP}\n${taskBullet(c
 
 export const REASONS = {
   stopped: AGENT_STOPPED,
-  failed: 'no pudo seguir: mira el aviso en su chat y pulsa ▶',
+  failed: SEE_ITS_CHAT,
   noAgent: 'su agente ya no existe: revisa el trabajo y pulsa ▶ para seguir',
+  closed: 'su agente no está abierto: revisa el trabajo y pulsa ▶ para seguir',
   notOpened: 'su agente no se pudo abrir: revisa y pulsa ▶ para seguir',
   noWorkspace: 'su espacio de trabajo no estuvo disponible en un día: pulsa ▶ para seguir',
   noProgress: 'sin avance tras varios intentos: revisa lo hecho y pulsa ▶ para seguir',
