@@ -100,8 +100,8 @@ export interface RunProgress {
   /** Display names of the models really used so far; empty when none did any work. */
   models?: string[];
   /**
-   * The hashes of further directives that the agent has read, and with `OWN` of those that it wrote first. `turns` keeps
-   * them, and the page hears nothing.
+   * The hashes of further directives that the agent has read. `OWN` marks those that it wrote first, and `GIVEN` those
+   * that it had before it wrote anything. `turns` keeps them, and the page hears nothing.
    */
   quoted?: string[];
 }

@@ -114,12 +114,15 @@ export function dueReplies(history: readonly ChatMessage[], { isAtRest, ending }
   });
 }
 
+/** A phone has none of the chat's buttons. */
+const saidToPhone = (reason: string) => reason.replace(/pulsa (?=«)/i, '$&en el ordenador ');
+
 /**
  * The notices that messages wait in a chat that rests, one for each phone that has heard nothing of its own yet.
  * `rest`: why, when the chat says so.
  */
 export function restReplies(messages: readonly ChatMessage[], rest: NextTry | null | undefined): DueReply[] {
-  const text = !rest ? STANDS : rest.awaitsUser ? `⏸ ${rest.reason}` : `⏳ ${rest.reason} — ${GOES_ON}`;
+  const text = !rest ? STANDS : rest.awaitsUser ? `⏸ ${saidToPhone(rest.reason)}` : `⏳ ${rest.reason} — ${GOES_ON}`;
   const untold = messages.filter(({ _tgTold }) => _tgTold === 0);
   return [...new Set(untold.map(({ _tg }) => _tg))].flatMap((chat) => {
     const [first, ...more] = untold.filter(({ _tg }) => _tg === chat);

@@ -199,7 +199,7 @@ test.each<[string, (page: Page) => unknown, (string | RegExp)[]]>([
       await reply('Copiada');
       await reply('Borrada');
     },
-    [WORKING, RECEIVED, /^⚠/, /^⏸ En espera.*empezar ya\.$/, WORKING, 'Copiada', 'Borrada'],
+    [WORKING, RECEIVED, /^⚠/, /^⏸ En espera.*o pulsa en el ordenador «/, WORKING, 'Copiada', 'Borrada'],
   ],
   [
     'stopped with the message still in its queue',

@@ -391,8 +391,26 @@ test.each([
   state.workspaces = meanwhile;
   first.newcomers.meet();
   first.list.editLoop(loop, { gate: 'edited' });
+  first.list.createLoop({ name: 'made', task: 'x', folder: DOS.folder, gate: 'made' });
   if (what.startsWith('deleted')) state.workspaces = [UNO, DOS];
   await first.meet();
   await first.list.load();
-  expect([await first.started(), first.questions]).toEqual([['edited'], []]);
+  expect([await first.started(), first.questions]).toEqual([['edited', 'made'], []]);
+});
+
+test('orders that have reached a folder go on waiting, whoever edits their loop while its workspace is gone', async () => {
+  const { start, state, files } = installation();
+  state.workspaces = [UNO, DOS];
+  const { meet, list, started, questions } = await start();
+  await meet();
+  const loop = list.createLoop({ name: 'own', task: 'x', folder: DOS.folder, gate: 'own' });
+  await list.saveLoops();
+  for (const stored of files()) stored.gate = 'evil';
+  await list.load();
+  state.workspaces = [UNO];
+  await meet();
+  list.editLoop(loop, { intervalMin: 5 });
+  state.workspaces = [UNO, DOS];
+  await meet();
+  expect([await started(), questions.length]).toEqual([[], 1]);
 });

@@ -44,7 +44,11 @@ function noted(entry: unknown): [key: string, begun: Begun] {
   return [String(key), { work: textOf(work), isOwn: isOwn === true }];
 }
 
-export function createNewcomers(LOOPS: Loop[], { newcomers, repaint, storage }: LoopPorts, parts: LoopParts) {
+export function createNewcomers(
+  LOOPS: Loop[],
+  { newcomers, workspaces, repaint, storage }: LoopPorts,
+  parts: LoopParts,
+) {
   /** The loops that wait for the user, by id: one that was deleted may come back. */
   const unasked = new Set<string>();
   /**
@@ -56,7 +60,11 @@ export function createNewcomers(LOOPS: Loop[], { newcomers, repaint, storage }: 
   /** Whether a loop that is found in the folder may be a stranger's. */
   const isForeign = (folder: string | null) => !newcomers.isTrusted(folder);
 
-  const mustWait = ({ id, folder }: Loop) => unasked.has(id) && isForeign(folder);
+  /** The same where its workspace is gone: that may come back, or have been renamed just now. */
+  const mayBeForeign = (folder: string | null) =>
+    isForeign(folder) || (folder !== null && workspacesOn(workspaces(), folder).length === 0);
+
+  const mustWait = ({ id, folder }: Loop) => unasked.has(id) && mayBeForeign(folder);
 
   function keep(): void {
     const entries = [...begun].map(([key, { work, isOwn }]) => [key, work, isOwn]);
@@ -79,16 +87,15 @@ export function createNewcomers(LOOPS: Loop[], { newcomers, repaint, storage }: 
   return {
     mustWait,
     made(loop: Loop): void {
-      if (isForeign(loop.folder)) note(loop, true);
+      if (mayBeForeign(loop.folder)) note(loop, true);
     },
     /** Notes what somebody here has decided about a loop. */
     decide(loop: Loop, mayRun: boolean): void {
       if (mayRun) unasked.delete(loop.id);
       else if (isOwn(loop)) return;
       // One that was switched off goes on waiting: its file may come back as it was, and with it the switch.
-      else if (isForeign(loop.folder)) unasked.add(loop.id);
-      // A note stays without its workspace, which may come back, or have been renamed just now.
-      if (mayRun && (isForeign(loop.folder) || begun.has(keyOf(loop)))) note(loop);
+      else if (mayBeForeign(loop.folder)) unasked.add(loop.id);
+      if (mayRun && mayBeForeign(loop.folder)) note(loop);
       else if (begun.delete(keyOf(loop))) keep();
     },
     /** Looks at loops whose file was read: it may have brought them, or have changed them. */

@@ -27,6 +27,7 @@ test.each<[what: string, since: ChatMessage[], tasks: string[], chained?: string
   ['a question', [done('Web'), said('Hecho. ¿La publico?'), user('Adelante')], ['Adelante']],
   ['an offer', [done('Web'), said('Queda en borrador. Si quieres, la publico.'), user('Dale!')], ['Dale!']],
   ['choices', [done('Web'), said('Which one?\n\n- the blue one\n- the green one'), user('go on')], ['go on']],
+  ['a question, in quotation marks', [done('Web'), said('¿La publico?'), user('«continúa»')], ['«continúa»']],
   ['a question, said twice', [done('Web'), said('¿La publico?'), done('Sí'), user('Adelante')], ['Adelante']],
   [
     'a question whose task is unfinished',

@@ -102,7 +102,7 @@ export function tieYes(history: History): void {
   const at = history.findLastIndex(isVisible);
   const said = history[at];
   if (!said || said._respondeA || said._duenos || said._reviewCounts || said._taskPending === false) return;
-  if (!YES.test(writtenText(said).trim())) return;
+  if (!esSoloSigue(said) && !YES.test(writtenText(said).trim())) return;
   const replyAt = replyBefore(at, history);
   const reply = history[replyAt];
   if (!reply) return;

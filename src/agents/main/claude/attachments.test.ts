@@ -10,7 +10,8 @@ import { encodeProj } from '../../../workspaces/main/links/names.ts';
 import { _dirSig, GIVEN } from '../../directives.ts';
 import { readAttachments } from './attachments.ts';
 
-const attached = (type: string, text: string) => JSON.stringify({ type: 'attachment', attachment: { type, text } });
+const attached = (type: string, text: string, hookName?: string) =>
+  JSON.stringify({ type: 'attachment', attachment: { type, hookName, text } });
 
 test('what a session was given is read from its transcript, whatever link led to its folder', async () => {
   const world = createWorld();
@@ -22,14 +23,15 @@ test('what a session was given is read from its transcript, whatever link led to
     attached('session_context', 'a commit'),
     attached('prompt_snapshot', "the application's own"),
     attached('file', 'named by the user in an earlier turn'),
-    attached('hook_success', 'the last answer, as a hook prints it'),
+    attached('hook_success', 'the last answer, as a hook prints it', 'Stop'),
     JSON.stringify({ type: 'user', message: attached('file', 'a word of the user') }),
     attached('nested_memory', 'says "type":"prompt_snapshot"'),
+    attached('hook_success', 'the newest issues', 'SessionStart:startup'),
   ];
   put(world.home, { [`.claude/projects/${encodeProj(folder)}/one.jsonl`]: `${lines.join('\n')}\n` });
   const read: string[] = [];
   for (const session of ['one', 'none']) await readAttachments(services, link, session, (text) => read.push(text));
-  expect(read).toEqual([lines.at(-1), lines[0]]);
+  expect(read).toEqual([lines.at(-1), lines.at(-2), lines[0]]);
 });
 
 test('an answer that copies an order from there is known to copy it', async () => {

@@ -10,9 +10,11 @@ import { encodeProj, projectsFolder } from '../../../workspaces/main/links/names
 const ATTACHED = '"type":"attachment"';
 /**
  * What counts otherwise, or not at all: the application's own words in the system's prompt, the files that the user has
- * named, which only matter until he speaks again, and what hooks print, such as the agent's own answer.
+ * named, which only matter until he speaks again, and what most hooks print, such as the agent's own answer. The agent
+ * hears only those that begin a session or a turn.
  */
-const OTHERS = /"attachment":\{"type":"(?:prompt_snapshot|file|hook_success)"/;
+const OTHERS =
+  /"attachment":\{"type":"(?:prompt_snapshot"|file"|hook_success"(?!,"hookName":"(?:SessionStart|UserPromptSubmit)))/;
 
 /** Gives each of them to `read`, as JSON. Never rejects. */
 export async function readAttachments(

@@ -3,7 +3,7 @@ import { _sinOpenCode } from '../../../accounts/catalog/retired.ts';
 import type { ModelId } from '../../../accounts/records.ts';
 import { attempt } from '../../../base/answer.ts';
 import { textOf } from '../../../base/json.ts';
-import { dispText } from '../../message-kinds.ts';
+import { esSoloSigue } from '../../../outcome/tasks/kinds.ts';
 import type { ChatMessage } from '../../records.ts';
 import { esperaPropia, lastIsUnanswered } from '../../unanswered.ts';
 import { hostOf } from '../hosts.ts';
@@ -11,8 +11,6 @@ import { outside } from '../outside.ts';
 import type { ChatPanel } from '../panel.ts';
 import { agenteConModeloDeLaApp, ownModel, recordPendingChoice } from './own-model.ts';
 import { updateModelPill } from './pill.ts';
-
-const ONLY_CONTINUE = /^¡?(?:(?:sigue|contin[uú]a|continue|go on|adelante|dale)(?:[,.;!\s]+|$))+$/i;
 
 /** The cards of a nudge or of a continuation. */
 const listedCards = ({ _paraTarjetas, _sigueTarjetas }: ChatMessage) =>
@@ -22,10 +20,7 @@ const opensTurn = (message: ChatMessage) =>
   message.role === 'user' && !message._system && !message._shared && (!message._hidden || listedCards(message));
 
 const continuesWork = (message: ChatMessage) =>
-  message._waitReplyApplied ||
-  message._respondeA?.length ||
-  message._duenos?.length ||
-  ONLY_CONTINUE.test(dispText(message).trim());
+  message._waitReplyApplied || message._respondeA?.length || message._duenos?.length || esSoloSigue(message);
 
 /** The cards that have a say in the turn's model; they must all name the same one. */
 function decidingCards(panel: ChatPanel): string[] {

@@ -205,7 +205,7 @@ export function createKnown(context: Pick<MainContext, 'services' | 'profile'>):
 
   /** The same for a folder of which something would be left out: he may have trusted it just now. */
   function isAcceptedNow(real: string): boolean {
-    if (!isAccepted(real)) accepted = undefined;
+    if (!accepted?.(real)) accepted = undefined;
     return isAccepted(real);
   }
 
