@@ -83,7 +83,7 @@ test('a card that was dragged into "En proceso" and whose agent was deleted goes
   });
   const spaces = [spaceOf('tienda'), spaceOf('blog')];
   const { parts, clock, order } = openDay([dragged], new Map(), { spaces });
-  await clock.advance(2 * MINUTE);
+  await clock.advance(5 * MINUTE);
   expect([order.review, dragged.revisarMotivo]).toEqual([['k1'], REASONS.noAgent]);
   parts.play.kbRunCards([dragged], { unpark: true });
   await clock.advance(MINUTE);
@@ -121,14 +121,19 @@ test.each([
   'a card of the workspace "%s" with the agent "%s", where nobody can work, says why and is done nowhere else',
   async (workspaceId, agentConvId, agents, reason) => {
     const lost = planned('k1', { workspaceId, workspaceName: workspaceId, agentConvId });
-    const { parts, clock, asked, order } = openDay([lost], new Map([['old', { title: 'Archivo', history: [] }]]), {
-      spaces: [spaceOf('tienda'), spaceOf('blog')],
-      ports: {
-        agents: { open: async () => undefined, hasFolder: async () => true, claim: () => undefined, ...agents },
+    const { parts, clock, asked, order, toasts } = openDay(
+      [lost],
+      new Map([['old', { title: 'Archivo', history: [] }]]),
+      {
+        spaces: [spaceOf('tienda'), spaceOf('blog')],
+        ports: {
+          agents: { open: async () => undefined, hasFolder: async () => true, claim: () => undefined, ...agents },
+        },
       },
-    });
+    );
     parts.play.kbRunCards([lost]);
     await clock.advance(HOUR);
-    expect([asked, order.review, lost.revisarMotivo]).toEqual([[], ['k1'], expect.stringContaining(reason)]);
+    const told = expect.stringContaining(reason);
+    expect([asked, order.review, lost.revisarMotivo, toasts]).toEqual([[], ['k1'], told, [told]]);
   },
 );

@@ -8,7 +8,7 @@ export interface WatchState {
   kbPingState: Map<string, number>;
   /** Since when the card cannot be moved on. */
   _kbBlockedSince: Map<string, number>;
-  /** Ticks in a row in which its panel was still loading its chat. */
+  /** Ticks in a row in which the chat of its agent was not there, or still loading. */
   _kbHydWait: Map<string, number>;
   /** Since when it waits for the workspace of its agent, and whether the user knows. */
   _kbEsperaWs: Map<string, number>;

@@ -2,7 +2,8 @@
 import { textOf } from '../../base/json.ts';
 import { beginningOf } from '../../base/prose.ts';
 import { newCard } from '../../board/live/card.ts';
-import { kbWriteBoard } from '../../board/live/general.ts';
+import { allCards, kbWriteBoard } from '../../board/live/general.ts';
+import { htmlOfText } from '../../board/live/html.ts';
 import { listOf } from '../../board/live/order.ts';
 import { KB_PRIOS } from '../../board/live/priorities.ts';
 import { columnOrFirst } from '../../board/operations/lists.ts';
@@ -13,7 +14,6 @@ import { encodedDirective, fieldsOf, wordsOf } from '../../outcome/directives/di
 import { workspaceCalled } from '../../outcome/directives/index.ts';
 import { called } from '../../outcome/directives/targets.ts';
 import type { Directive } from '../../outcome/reply-outcome.ts';
-import { escapeHtml } from '../../ui/escape.ts';
 import { t } from '../../ui/strings.ts';
 import type { Workspace } from '../../workspaces/records.ts';
 import { homeOf } from '../play/matching.ts';
@@ -27,6 +27,7 @@ interface DirectivePorts extends Pick<CardPorts, 'clock' | 'live'>, Planning {
   workspaceOf(agent: ChatHost): Workspace | undefined;
 }
 
+const NAME = 'kanban_add';
 const TITLE_MAX = 140;
 
 const isPriority = (name: string): name is KanbanCard['priority'] => Object.hasOwn(KB_PRIOS, name);
@@ -84,9 +85,7 @@ function planFor(wish: Wish, planner: ChatHost, { chats, spaces, workspaceOf }: 
   ].flatMap((what) => (what ? `⚠ kanban_add: ${called(title)} has no ${what}` : []));
   const fields: Partial<KanbanCard> = {
     title,
-    content: escapeHtml(wish.content)
-      .replace(/^ | (?= )/gm, '&nbsp;')
-      .replace(/\r\n?|\n/g, '<br>'),
+    content: htmlOfText(wish.content),
     workspaceId: workspace?.id ?? '',
     workspaceName: workspace?.name ?? '',
     agentConvId: agent?.id ?? '',
@@ -97,10 +96,25 @@ function planFor(wish: Wish, planner: ChatHost, { chats, spaces, workspaceOf }: 
   return { fields, lacks };
 }
 
+/**
+ * The cards that the last reply for the same task may have added before its page ended. Its agent, asked anew, plans them
+ * once more in other words.
+ */
+function addedBeforeCut({ history, panel }: ChatHost, { live }: DirectivePorts): Set<KanbanCard> {
+  const own = panel._directiveNote?._directiveIntent;
+  const tasks = new Set(own?.scopes.flatMap(({ owner }) => owner || []));
+  const last = history().findLast(
+    ({ _directiveIntent: intent }) =>
+      intent && intent !== own && intent.names.includes(NAME) && intent.scopes.some(({ owner }) => tasks.has(owner)),
+  );
+  const cutAt = last?._directiveIntent?.settled ? Infinity : (last?.ts ?? Infinity);
+  return new Set(allCards(live.KB).filter(({ createdBy, createdAt }) => createdBy === 'zuv' && createdAt >= cutAt));
+}
+
 /** The directive that adds a card, below the other planned ones. `ports` is asked when one comes. */
 export const addCardDirective = (ports: () => DirectivePorts): Directive =>
   encodedDirective({
-    name: 'kanban_add',
+    name: NAME,
     read: wishIn,
     carryOutAll(wishes, { host, actions }) {
       const given = ports();
@@ -109,8 +123,12 @@ export const addCardDirective = (ports: () => DirectivePorts): Directive =>
       const column = target && columnOrFirst(target, 'waiting');
       if (!target || column === undefined) return '⚠ kanban_add: there is no board';
       const plans = wishes.map((wish) => planFor(wish, host, given));
+      const known = addedBeforeCut(host, given);
       const isSaved = addPlanned(() => {
         for (const { fields } of plans) {
+          const { title, workspaceId } = fields;
+          const there = [...known].find((card) => card.title === title && card.workspaceId === workspaceId);
+          if (there && known.delete(there)) continue;
           const card = newCard(live.KB, clock, { ...fields, column });
           target.cards[card.id] = card;
           listOf(target, column).push(card.id);

@@ -37,7 +37,8 @@ function openBoard() {
   /** Answers what the agent is told. */
   async function plan(wishes: readonly object[], planner = 'b'): Promise<string[]> {
     const actions: string[] = [];
-    const turn = { actions, owns: () => true, host: { panel: { convId: planner } } } as Partial<ReplyTurn> as ReplyTurn;
+    const host = { panel: { convId: planner }, history: () => [] };
+    const turn = { actions, owns: () => true, host } as unknown as ReplyTurn;
     await run(wishes.map((wish) => directive('kanban_add', wish)).join(''), turn);
     return actions;
   }

@@ -88,10 +88,15 @@ test('the new agents of many cards all get their places in the grid, in the orde
   expect((await asked()).map(([, card]) => card)).toEqual(titles.map((_title, at) => `k${at}`));
 });
 
-test.each<[what: string, agent: string, hasFolder: boolean]>([
-  ['cannot be read', 'b', true],
-  ['is in a workspace without its folder', 'd', false],
-])('a card whose agent %s rests, and leaves no panel behind', async (_what, agentConvId, hasFolder) => {
+test.each<[what: string, agent: string, hasFolder: boolean, wayOn: string]>([
+  ['cannot be read', 'b', true, 'pulsa ▶ de nuevo'],
+  [
+    'is in a workspace without its folder',
+    'd',
+    false,
+    'falta la carpeta de su espacio de trabajo: localízala y pulsa ▶',
+  ],
+])('a card whose agent %s rests, and leaves no panel behind', async (_what, agentConvId, hasFolder, wayOn) => {
   const { api, page, play, asked, seen, inside, toast } = await openDesk({ panels: 1 });
   await api.always('wsResolve', { ok: hasFolder });
   await page.locator('.panel textarea').fill('media frase');
@@ -101,7 +106,7 @@ test.each<[what: string, agent: string, hasFolder: boolean]>([
     await expect.poll(() => api.calls('convGet')).toHaveLength(1);
     await api.fail('convGet', 'cut');
   }
-  await expect.poll(toast).toBe('La tarjeta no pudo iniciarse — pulsa ▶ de nuevo');
+  await expect.poll(toast).toBe(`La tarjeta no pudo iniciarse — ${wayOn}`);
   const state = await inside.evaluate(({ board }) => board.session.live.KB.boards[0]?.cards.k1?.runState);
   expect([state, await asked(), await seen()]).toEqual(['idle', [], before]);
 });

@@ -224,13 +224,14 @@ test('an agent that never opens gives its place to the next card after a while, 
         if (id === 'a') await late;
         return opened.agent(id).host;
       },
+      hasFolder: () => new Promise(() => {}),
     }),
   });
   const { play, sent, clock, toasts } = opened;
   await play(...cards);
   await clock.advance(90_000);
   openLate();
-  await clock.advance(1000);
+  await clock.advance(10_000);
   expect([sent(), cards.map(({ runState }) => runState), toasts]).toEqual([
     ['b: k2'],
     ['idle', 'running'],

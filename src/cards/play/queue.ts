@@ -1,7 +1,7 @@
 // Cards reach their agents one after another, in the order of their ▶: so two of one title share a new agent, and none
 // overtakes another on the way to the same chat.
 import { attemptAsync } from '../../base/answer.ts';
-import { pause } from '../../base/clock.ts';
+import { pause, within } from '../../base/clock.ts';
 import type { KanbanCard } from '../../board/records.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
 import type { CardPorts } from '../ports.ts';
@@ -10,14 +10,18 @@ import type { Deliverers } from './deliverers.ts';
 import { hasTask, keepRuns, leftRuns } from './left.ts';
 import { chatsFor, kbFindAgentForCard, placeOf } from './matching.ts';
 
-const NOT_STARTED = 'La tarjeta no pudo iniciarse — pulsa ▶ de nuevo';
-/** What another ▶ alone does not help against. The card says it. */
+const notStarted = (wayOn: string) => `La tarjeta no pudo iniciarse — ${wayOn}`;
+const TRY_AGAIN = notStarted('pulsa ▶ de nuevo');
+/** What another ▶ alone does not help against. The card says it, too. */
 const noWorkspace = (hasAgent: boolean) =>
   `su espacio de trabajo no existe: elige ${hasAgent ? 'otro' : 'un'} agente y pulsa ▶`;
 const NO_FOLDER = 'falta la carpeta de su espacio de trabajo: localízala y pulsa ▶';
 
 /** The time between two looks at whether the chats and their workspaces are there. */
 const LOOK_MS = 500;
+
+/** How long a failed start waits for the word on its folder. A drive may never answer. */
+const FOLDER_MS = 5000;
 
 export function createDeliveryQueue(
   ports: CardPorts,
@@ -37,10 +41,10 @@ export function createDeliveryQueue(
 
   function kbFailCardStart(card: KanbanCard, isUnseen: boolean, obstacle: string | undefined): void {
     Object.assign(card, { runState: 'idle', runReqId: null, updatedAt: clock.now() });
-    if (isUnseen || obstacle) board.kbAParaRevisar(card, obstacle ?? NOT_STARTED);
+    if (isUnseen || obstacle) board.kbAParaRevisar(card, obstacle ?? TRY_AGAIN);
     board.save();
     board.repaint();
-    toast(NOT_STARTED);
+    toast(obstacle ? notStarted(obstacle) : TRY_AGAIN);
   }
 
   const agentOf = ({ agentConvId }: KanbanCard) => chats.index()?.find(({ id }) => id === agentConvId);
@@ -50,7 +54,8 @@ export function createDeliveryQueue(
     const agent = agentOf(card);
     const place = placeOf(card, agent, spaces.list());
     if (place === null) return noWorkspace(agent !== undefined);
-    return !place || (await agents.hasFolder(place.id)) ? undefined : NO_FOLDER;
+    const hasFolder = !place || (await within(clock, FOLDER_MS, agents.hasFolder(place.id), true));
+    return hasFolder ? undefined : NO_FOLDER;
   }
 
   /** The chat that has the card's task. A page that ended right after the delivery has not stored whose the card is. */

@@ -63,10 +63,10 @@ test.each<[what: string, Partial<CardView>, Action | Park]>([
   ['whose chat is being loaded', { panel: 'loading', loadTicks: 2, mayBuildHome: true }, 'awaitLoad'],
   ['whose chat never finishes loading', { panel: 'loading', loadTicks: 3, mayBuildHome: true }, 'buildHome'],
   ['whose chat no workspace has', { ...closed, hasHome: false }, parked(REASONS.closed)],
-  ['whose chat was deleted', { isManagers: true, isAgentGone: true }, parked(REASONS.noAgent)],
+  ['whose chat was deleted', { isManagers: true, isAgentGone: true, loadTicks: 3 }, parked(REASONS.noAgent)],
   [
     'whose chat was deleted, and which was only dragged here',
-    { card: { runState: 'idle' }, isAgentGone: true, isLeftAlone: true },
+    { card: { runState: 'idle' }, isAgentGone: true, isLeftAlone: true, loadTicks: 3 },
     parked(REASONS.noAgent),
   ],
   ['whose chat was deleted, and which rests elsewhere', { card: { runState: 'idle' }, isAgentGone: true }, 'forget'],

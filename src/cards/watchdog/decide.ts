@@ -37,7 +37,7 @@ export interface CardView {
   readonly panel: 'open' | 'loading' | 'none';
   /** The index has its agent's chat. Until it has loaded whole, a chat that it lacks may still exist. */
   readonly isInIndex: boolean;
-  /** Ticks that it has waited for a panel that is loading. */
+  /** Ticks that it has waited for its agent's chat. */
   readonly loadTicks: number;
   /** A workspace has its agent. */
   readonly hasHome: boolean;
@@ -96,6 +96,9 @@ export interface Park {
 
 const park = (reason: string): Park => ({ reason, withLine: true });
 
+/** The board may have come from another computer before the chats. */
+const withoutAgent = ({ loadTicks }: CardView) => (loadTicks < LOAD_TICKS ? 'awaitLoad' : park(REASONS.noAgent));
+
 function withoutPanel(view: CardView): Action | Park {
   if (!view.isInIndex) return 'stall';
   if (view.panel === 'loading' && view.loadTicks < LOAD_TICKS) return 'awaitLoad';
@@ -141,7 +144,7 @@ export function decide(view: CardView): Action | Park {
   if (runState !== 'running') {
     // Whoever has put it back there knows.
     const isNews = view.isAgentGone && revisarMotivo !== REASONS.noAgent;
-    return isNews && view.isLeftAlone ? park(REASONS.noAgent) : 'forget';
+    return isNews && view.isLeftAlone ? withoutAgent(view) : 'forget';
   }
   if (view.isDone) return 'end';
   if (view.isDelivering) return 'leave';
@@ -150,7 +153,7 @@ export function decide(view: CardView): Action | Park {
   if (view.isStopped) return park(REASONS.stopped);
   // Its chat has told the user already.
   if (noAutoRecover) return view.isAtWork ? 'leave' : { reason: revisarMotivo || REASONS.failed, withLine: false };
-  if (view.isAgentGone && !view.isAtWork) return park(REASONS.noAgent);
+  if (view.isAgentGone) return view.isAtWork ? 'leave' : withoutAgent(view);
   if (!view.isManagers && view.panel !== 'open') return withoutPanel(view);
   return untilTaken(view) ?? (view.isManagers ? withManager(view) : besideAgent(view));
 }

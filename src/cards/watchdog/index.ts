@@ -49,7 +49,8 @@ export function createWatchdog(ports: CardPorts, parts: CardParts): Watchdog {
   }
 
   /** Brings the card's waits up to date: the panel of its agent may have come or gone since the last tick. */
-  function meet({ card, host, home, panel }: Seen): void {
+  function meet({ card, host, home, panel, isAgentGone }: Seen): void {
+    if (isAgentGone) return;
     if (!host) {
       if (panel === 'none') state._kbHydWait.delete(card.id);
       state.kbPingState.delete(card.id);

@@ -29,7 +29,7 @@ export const KB_STALL_MAX = 20 * MINUTE;
 /** How long a card waits for the workspace of its agent. */
 export const KB_ESPERA_WS_MAX = DAY;
 
-/** Ticks that a panel may take to load the agent's chat. */
+/** Ticks that the agent's chat may take to come from another computer, or to load in its panel. */
 export const LOAD_TICKS = 3;
 
 /** The shortest time between two builds of one workspace. */

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import { boardFolder } from '../../../test/board-session.ts';
 import { openCards } from '../../../test/cards.ts';
-import { HOUR } from '../../base/durations.ts';
+import { card } from '../../../test/tasks.ts';
+import { HOUR, MINUTE } from '../../base/durations.ts';
 import { allCards } from '../../board/live/general.ts';
 import { beginRun } from '../play/index.ts';
 
@@ -34,4 +35,28 @@ test('cards that another computer has started are left to it, and those of a sta
   }
   expect(await watch(page)).toEqual([0, 'cola cola ninguna']);
   expect(await watch(openPage())).toEqual([1, 'ninguna ninguna trabaja']);
+});
+
+test.each(['idle', 'running'] as const)(
+  'an agent whose chat comes later than its %s card is not gone',
+  async (runState) => {
+    const early = card('k1', { agentConvId: 'a', runState });
+    const { parts, clock, order, addAgent } = openCards([early]);
+    parts.watchdog.start();
+    await clock.advance(2 * MINUTE);
+    addAgent('a');
+    await clock.advance(2 * MINUTE);
+    expect([order.progress, early.revisarMotivo]).toEqual([['k1'], undefined]);
+  },
+);
+
+test('a card whose chat is deleted elsewhere while its agent works is given to nobody else', async () => {
+  const worked = card('k1', { agentConvId: 'a' });
+  const { parts, clock, asked, index } = openCards([worked], { agents: { a: [] }, runner: { outcome: {} } });
+  parts.watchdog.start();
+  parts.play.kbRunCards([worked]);
+  await clock.advance(MINUTE);
+  index.length = 0;
+  await clock.advance(HOUR);
+  expect(asked.map(({ request }) => request.convId)).toEqual(['a']);
 });

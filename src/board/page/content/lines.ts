@@ -20,15 +20,18 @@ export const keepsBlanks = (element: Element) =>
 /** A line break of the markup alone, which the editor shows as a blank. A non-breaking blank is no part of it. */
 const SOURCE_BREAK = /(?<![ \t])[ \t]*[\r\n][ \t\r\n]*/g;
 
-const indented = (lines: string[], first: string): string[] =>
-  lines.map((line, at) => (at === 0 ? first : line && ' '.repeat(first.length)) + line);
+function indented(lines: string[], by: number): string[] {
+  const blanks = ' '.repeat(by);
+  return lines.map((line) => line && blanks + line);
+}
 
 /** A row on one line. One that holds code, or a single cell, keeps its lines. */
 function rowLines(row: Element, isPre: boolean): string[] {
   const cells = [...row.children];
   if (cells.length < 2 || row.querySelector('pre')) return linesIn(row, isPre);
   const wordsIn = (cell: Element) => linesIn(cell, isPre).map((line) => line.trim());
-  return [cells.map((cell) => wordsIn(cell).filter(Boolean).join(' ')).join(' | ')];
+  const words = cells.map((cell) => wordsIn(cell).filter(Boolean).join(' '));
+  return [words.join(' | ').trimEnd()];
 }
 
 function linesIn(root: Node, isPre: boolean): string[] {
@@ -37,8 +40,7 @@ function linesIn(root: Node, isPre: boolean): string[] {
   let isApart = false;
   let number = root instanceof HTMLOListElement ? root.start : 0;
 
-  function add(text: string): void {
-    const seen = text.replaceAll('\u00a0', ' ').trimEnd();
+  function add(seen: string): void {
     // Between two paragraphs, an empty line that was typed is the gap.
     if (isApart && seen && lines.at(-1)) lines.push('');
     isApart = false;
@@ -46,7 +48,13 @@ function linesIn(root: Node, isPre: boolean): string[] {
   }
 
   function breakLine(): void {
-    add(line);
+    add(line.replaceAll('\u00a0', ' ').trimEnd());
+    line = '';
+  }
+
+  /** Ends a line that an element ends. One of mere markup between two elements is none. */
+  function endLine(): void {
+    if (/[^ \t\r\n]/.test(line)) breakLine();
     line = '';
   }
 
@@ -63,15 +71,14 @@ function linesIn(root: Node, isPre: boolean): string[] {
   }
 
   function itemLines(item: HTMLLIElement, isPre: boolean): string[] {
-    const inner = linesIn(item, isPre);
+    const [first, ...rest] = linesIn(item, isPre);
     if (item.value) number = item.value;
-    return indented(inner.length > 0 ? inner : [''], root.nodeName === 'OL' ? `${number++}. ` : '- ');
+    const mark = root.nodeName === 'OL' ? `${number++}.` : '-';
+    return [first ? `${mark} ${first}` : mark, ...indented(rest, mark.length + 1)];
   }
 
   function addBlock(block: Element, isPre: boolean): void {
-    // What nobody sees stands between two elements.
-    if (/[^ \t\r\n]/.test(line)) add(line);
-    line = '';
+    endLine();
     const isInnerList = LISTS.has(block.nodeName) && IN_LIST.has(root.nodeName);
     const stands = APART.has(block.nodeName) && !isInnerList;
     isApart ||= stands;
@@ -80,7 +87,7 @@ function linesIn(root: Node, isPre: boolean): string[] {
     else if (block.nodeName === 'TR') inner = rowLines(block, isPre);
     else inner = linesIn(block, isPre);
     // The browser may put an inner list beside its item.
-    for (const text of isInnerList && root.nodeName !== 'LI' ? indented(inner, '   ') : inner) add(text);
+    for (const text of isInnerList && root.nodeName !== 'LI' ? indented(inner, 3) : inner) add(text);
     isApart ||= stands;
   }
 
@@ -96,7 +103,7 @@ function linesIn(root: Node, isPre: boolean): string[] {
   }
 
   read(root, isPre);
-  if (/[^ \t\r\n]/.test(line)) add(line);
+  endLine();
   return lines;
 }
 

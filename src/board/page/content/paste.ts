@@ -3,7 +3,8 @@ import { fileUrl } from '../../../base/paths.ts';
 import { isImageName } from '../../../chat/image-names.ts';
 import { pasteState, whyNotAttached } from '../../../chat/page/index.ts';
 import type { Attachment } from '../../../chat/records.ts';
-import { create, escapeHtml, showSentence } from '../../../ui/page/index.ts';
+import { create, showSentence } from '../../../ui/page/index.ts';
+import { htmlOfLine } from '../../live/html.ts';
 import { outside } from '../outside.ts';
 import { _kbCaretApply, _kbCaretSnap, _kbSettleScroll, changeAt, insertLines, scrollPlaceOf } from './caret.ts';
 import { decodedPath, isFileUrl, storedSource } from './files.ts';
@@ -95,12 +96,6 @@ async function insertFiles(paste: Paste, files: File[]): Promise<void> {
   }
   insert(paste, nodes);
 }
-
-/** A line as HTML, with the blanks and tabs that the browser would draw together. */
-const htmlOfLine = (line: string) =>
-  escapeHtml(line)
-    .replace(/^[^\S\t]|[^\S\t](?=\s)/g, '&nbsp;')
-    .replace(/\t+/g, '<span style="white-space: pre">$&</span>');
 
 /** One of several lines. An empty one has a height only by its break. */
 const blockOfLine = (line: string) => `<div>${line.trim() ? htmlOfLine(line) : '<br>'}</div>`;

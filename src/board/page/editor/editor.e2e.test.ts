@@ -248,6 +248,8 @@ test('agent, model and title are chosen by keyboard', async () => {
   await page.keyboard.press('Tab');
   await page.keyboard.type('Mío');
   await page.focus('#kbModelSearch');
+  await page.keyboard.type('zzz');
+  await page.keyboard.press('Escape');
   await page.keyboard.type('haiku');
   await page.keyboard.press('Enter');
   // Typed and left there, a word chooses nothing.

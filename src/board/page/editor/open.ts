@@ -1,8 +1,9 @@
 import { openFindInKbCard } from '../../../chat/page/index.ts';
 import type { CardSnapshot } from '../../../conversations/card-fields.ts';
 import { addView, hideView, showView } from '../../../conversations/page/index.ts';
-import { $, escapeHtml } from '../../../ui/page/index.ts';
+import { $ } from '../../../ui/page/index.ts';
 import { kbCardAnywhere } from '../../live/general.ts';
+import { htmlOfText } from '../../live/html.ts';
 import type { CardFields } from '../../records.ts';
 import { openEmbedsIn, sanitizeCardHtml } from '../embeds/index.ts';
 import { session } from '../outside.ts';
@@ -94,7 +95,7 @@ function openKbEditorSoloLectura(record: Partial<CardSnapshot> | null | undefine
   $<HTMLInputElement>('kbEdTitle').value = title;
   setKbModel('');
   $<HTMLInputElement>('kbAgentSearch').value = agentTitle;
-  fillContent($('kbEdContent'), esHtml ? sanitizeCardHtml(content) : escapeHtml(content).replaceAll('\n', '<br>'));
+  fillContent($('kbEdContent'), esHtml ? sanitizeCardHtml(content) : htmlOfText(content));
   setKbPrio(priority || 'none');
   kbEdModoLectura(dialog);
   showView(EDITOR);

@@ -87,6 +87,8 @@ function followKey(picker: Picker, event: KeyboardEvent): void {
     // The next one is for the card.
     event.stopPropagation();
     dismissList(picker);
+    // Whoever types on searches anew.
+    picker.field.select();
     return;
   }
   if (!['ArrowDown', 'ArrowUp', 'Enter'].includes(event.key)) return;

@@ -109,8 +109,8 @@ test('a card comes back at rest, with its text and its answer, and nothing else 
   const doneAnswer = { text: 'Listo', rk: 'c1|1' };
   const work = { executionId: 'e1', runReqId: 'r1', nudgeCount: 2, waitingForUser: { reason: '?' } };
   const images = [{ path: '/att/a.png' }];
-  const text = { content: '<img src="/att/a.png">', images, agentConvId: 'c1' };
-  const card = Object.assign(page.cardCalled('a'), text, work, { runState: 'running', doneAnswer });
+  const kept = { content: '<img src="/att/a.png">', images, agentConvId: 'c1', paradaPorTi: true };
+  const card = Object.assign(page.cardCalled('a'), kept, work, { runState: 'running', doneAnswer });
   putOnTop(boardOf(page), 'progress', card);
   page.session.saveKanban();
   await clock.advance(5000);
@@ -118,7 +118,7 @@ test('a card comes back at rest, with its text and its answer, and nothing else 
   deleteCards(page, 'a');
   page.session.kbUndoLast();
   const back = page.cardCalled('a');
-  expect(back).toMatchObject({ ...text, doneAnswer, column: 'progress', runState: 'idle' });
+  expect(back).toMatchObject({ ...kept, doneAnswer, column: 'progress', runState: 'idle' });
   expect(Object.keys(back).filter((field) => field in work)).toEqual([]);
   expect(page.titles()).toBe('B,a,d,last words,x,y');
   page.session.kbUndoLast();

@@ -85,7 +85,7 @@ test('after two days a deleted card is gone from chats, memory and undo, and not
   expect([page.session.kbUndoLast(), page.titles(), page.toasts.at(-1)]).toEqual([
     true,
     'Still there',
-    'Lo que borraste ya no está en la papelera, y no puede volver',
+    'Lo que borraste ya no está en la papelera',
   ]);
   while (page.session.kbUndoLast()) expect(page.titles()).not.toContain('Secret');
   storage.setItem('kanban', oldCache);

@@ -22,7 +22,8 @@ import { isSameBoard, withCurrent, withWriting, workedOnSince } from './versions
 const MOST_CHARACTERS = 25 * MiB;
 const MOST_PHOTOS = 60;
 
-const TOO_LATE = 'Lo que borraste ya no está en la papelera, y no puede volver';
+/** Its time has run out, or it stands on the board again because another computer has gone on with it. */
+const NOT_IN_TRASH = 'Lo que borraste ya no está en la papelera';
 
 export function createUndo(core: SessionCore): Undo {
   const { clock, live, parts, screen, state, toast } = core;
@@ -99,7 +100,7 @@ export function createUndo(core: SessionCore): Undo {
    * The board before the newest step that changes something. Those that are passed over are gone. A deletion never is:
    * whoever wants it undone would lose the words of another card.
    */
-  function popBoard(): BoardDocument | 'tooLate' | null {
+  function popBoard(): BoardDocument | 'notInTrash' | null {
     const left = new Set<string>();
     let next: ReturnType<typeof popBoard> = null;
     while (!next && state.kbUndo.length > 0) {
@@ -108,7 +109,7 @@ export function createUndo(core: SessionCore): Undo {
       const newIds = photo.isDeletion ? withReturning(photo, live.KB, state._kbVueltas, clock) : state._kbVueltas;
       next = boardAfter(withReturned(photo, newIds), left);
       if (next) noteReturned(newIds);
-      else if (photo.isDeletion) next = 'tooLate';
+      else if (photo.isDeletion) next = 'notInTrash';
     }
     if (left.size > 0) state.kbUndo = state.kbUndo.map(stepMarker([...left]));
     return next;
@@ -140,8 +141,8 @@ export function createUndo(core: SessionCore): Undo {
       keepPendingStep(core);
       const next = attempt(popBoard);
       if (!next) return false;
-      if (next === 'tooLate') {
-        toast(TOO_LATE);
+      if (next === 'notInTrash') {
+        toast(NOT_IN_TRASH);
         return true;
       }
       restore(next);

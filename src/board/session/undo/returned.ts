@@ -12,7 +12,7 @@ import type { Photo } from './photos.ts';
 
 type NewIds = ReadonlyMap<string, string>;
 
-/** What a card keeps. The rest tells of its run, which has ended. */
+/** What a card keeps, and who stopped it. The rest tells of its run, which has ended. */
 const KEPT: readonly (keyof KanbanCard)[] = [
   'title',
   'content',
@@ -30,6 +30,7 @@ const KEPT: readonly (keyof KanbanCard)[] = [
   'aparcadaEn',
   'paraRevisarAqui',
   'revisarMotivo',
+  'paradaPorTi',
   'doneAnswer',
 ];
 
