@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { memoryBoard, openRunner, restart } from '../../../../test/runner.ts';
 import { card } from '../../../../test/tasks.ts';
+import { SEE_ITS_CHAT } from '../../../board/lifecycle/reasons.ts';
 import { troubleOf } from '../../../conversations/record/derive.ts';
 import type { FailedTurn } from '../../records.ts';
 import type { RunnerPorts } from '../ports.ts';
@@ -216,8 +217,9 @@ test.each<[name: string, error: string, more: Partial<FailedTurn>, ending: strin
   expect(panel.history.at(-1)).toMatchObject({ role: 'assistant', content: expect.stringMatching(/^⚠ /), _unsafe });
   expect(panel.history.at(-1)?.content).toContain(ending);
   expect(cards.map(({ noAutoRecover }) => Boolean(noAutoRecover))).toEqual([isParked, false]);
-  // No words of a provider, which may have its user wait for what never comes.
-  expect(cards[0]?.revisarMotivo ?? '').toMatch(isParked ? /pulsa ▶/i : /^$/);
+  expect(Boolean(cards[0]?.revisarMotivo)).toBe(isParked);
+  // The provider's own words may have the user wait for what never comes.
+  expect(cards[0]?.revisarMotivo === SEE_ITS_CHAT).toBe(_unsafe);
   expect(host.pendingContinuation() !== null).toBe(goesOn);
 });
 

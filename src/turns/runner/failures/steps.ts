@@ -154,7 +154,7 @@ export function createSteps(
     },
 
     tellRefused(turn, answer) {
-      keepCardsFromRestarting(board, turn, SEE_ITS_CHAT);
+      keepCardsFromRestarting(board, turn, sentenceOf(answer));
       return tellForGood(turn, answer);
     },
 
@@ -210,7 +210,7 @@ export function createSteps(
     },
 
     tell(turn, answer) {
-      if (FALLO_INSTALACION_GROK.test(answer.error)) keepCardsFromRestarting(board, turn, SEE_ITS_CHAT);
+      if (FALLO_INSTALACION_GROK.test(answer.error)) keepCardsFromRestarting(board, turn, sentenceOf(answer));
       return tell(turn, answer);
     },
   };
