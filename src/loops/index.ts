@@ -1,4 +1,5 @@
 import { createList } from './live/index.ts';
+import { createMemories } from './live/memory.ts';
 import { createTick } from './live/tick.ts';
 import type { LoopParts } from './parts.ts';
 import { createPasses } from './pass/index.ts';
@@ -9,6 +10,7 @@ import { createReports } from './reports.ts';
 export function createLoops(ports: LoopPorts): LoopParts {
   const parts = {} as LoopParts;
   return Object.assign(parts, {
+    memories: createMemories(ports.storage),
     list: createList(ports, parts),
     passes: createPasses(ports, parts),
     loopTick: createTick(ports, parts),

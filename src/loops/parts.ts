@@ -1,5 +1,6 @@
 // What the parts of loops call of each other. Looked into only when something happens.
 import type { Answer } from '../base/answer.ts';
+import type { Memories } from './live/memory.ts';
 import type { Loop, LoopRun, LoopSettings } from './records.ts';
 
 export interface LoopWish extends Partial<LoopSettings> {
@@ -53,6 +54,7 @@ export interface LoopPasses {
 
 export interface LoopParts {
   list: LoopList;
+  memories: Memories;
   passes: LoopPasses;
   /** Starts what is due. */
   loopTick(): void;

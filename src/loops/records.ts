@@ -68,6 +68,27 @@ export interface StoredLoop extends LoopSettings {
   _lastFind?: number;
 }
 
+/** What a pass has found, as its agent told it. */
+export interface LoopFinding {
+  at: number;
+  text: string;
+}
+
+/** A pass that was cut or has failed, as far as it has come. */
+export interface KeptPass {
+  /** What it was begun for. With another task a new pass begins. */
+  task: string;
+  /** What the gate has told. It may note what it has seen, and tell it only once. */
+  trigger?: string;
+}
+
+/** What a loop keeps on this computer alone. */
+export interface LoopMemory {
+  /** The last ones, newest first. */
+  findings?: LoopFinding[];
+  pass?: KeptPass;
+}
+
 /** A loop in the page. What it adds is never stored. */
 export interface Loop extends StoredLoop {
   /** A pass or its gate check is under way. */
