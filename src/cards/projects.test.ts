@@ -116,7 +116,7 @@ test('a card whose agent is taken away while it works stays with that agent, and
 test.each([
   ['gone', '', {}, 'su espacio de trabajo no existe: elige un agente'],
   ['gone', 'old', {}, 'su espacio de trabajo no existe: elige otro agente'],
-  ['blog', '', { hasFolder: async () => false }, 'falta la carpeta de su espacio de trabajo'],
+  ['blog', '', { hasFolder: async () => false }, 'no se puede usar la carpeta de su espacio'],
 ])(
   'a card of the workspace "%s" with the agent "%s", where nobody can work, says why and is done nowhere else',
   async (workspaceId, agentConvId, agents, reason) => {

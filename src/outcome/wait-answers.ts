@@ -52,20 +52,22 @@ const ANNOUNCES_SOMETHING = phrase(`${STATEMENT}\\s+\\S`);
 const SIGNED_IN = /^(?:I (?:have )?signed in|(?:ya )?(?:he iniciado|inici[eé]) sesi[oó]n)[.!]?$/i;
 /** The small words around the one that tells. */
 const AROUND =
-  "(?:(?:I|it|all)(?:['’](?:ve|m|s))?|is|have|just|my|the|yes|ok|done|ready|age|identity|verification" +
-  '|s[ií]|vale|ya|todo|he|me|l[oa]|est[aá]|estoy|tengo|acabo|de|mi|hech[oa]|list[oa]|edad|identidad|verificaci[oó]n)';
-/** By what, as in "con el DNI". "Con errores" is something else. */
-const BY = '(?: (?:con|by|with) (?:el|la|mi|my|the)(?: [\\p{L}\\d]+(?: de)?){1,2})?';
-const ENDS = `(?: ${AROUND}){0,4}${BY}\\s*(?:[.,;:!]|$)`;
+  "(?:(?:I|it|all)(?:['’](?:ve|m|s))?|is|have|just|my|myself|the|yes|ok|done|ready|age|identity|verification|now|thanks" +
+  '|s[ií]|vale|ya|todo|he|me|l[oa]|est[aá]|estoy|tengo|acabo|de|mi|hech[oa]|list[oa]|edad|identidad|verificaci[oó]n|gracias)';
+const ENDS = `(?: ${AROUND}){0,4}\\s*(?:[.,;:!]|$)`;
+/** By which document. "Verificado con el cliente" or "en el móvil" tells of something else. */
+const BY =
+  '(?: (?:con|by|with) (?:el|la|mi|my|the) (?:DNI|NIE|pasaporte|carn[eé]t?|permiso|tarjeta|ID|passport' +
+  '|(?:driving )?licen[cs]e|card)(?: de (?:conducir|identidad))?)?';
 /** Says that the user has done what only he could do. The count keeps a long text of such words from taking long. */
 const says = (done: string) => phrase(`^(?:${AROUND}[\\s,.:!]+){0,9}(?:${done})`);
 const SAYS_VERIFIED = says(
   `(?:verified|verificad[oa]|verifiqu[eé]|(?<=acabo de )verificar(?:l[oa]|me)?)` +
-    `(?:${ENDS}| (?:my|the|mi|la) (?:age|identity|edad|identidad)${WORD_END})`,
+    `(?:(?: ${AROUND})?${BY}${ENDS}| (?:my|the|mi|la) (?:age|identity|edad|identidad)${WORD_END})`,
 );
 const SAYS_DONE = says(
   '(?:done|ready|finished|completed?|passed|set|did' +
-    `|hech[oa]|list[oa]|hice|hacerlo|terminado|completad[oa]|pasado|ya est[aá])${ENDS}|ya[.!]?$`,
+    `|hech[oa]|list[oa]|hice|hacerl[oa]|terminado|completad[oa]|pasado|ya est[aá])${ENDS}|ya[.!]?$`,
 );
 const EMAIL = /^[^\s@]+@(?=[^\s@]+$).+\../;
 const PROJECT = /^(?:project|proyecto)\s+[a-z0-9][\w\s.-]{0,79}[.!]?$/i;

@@ -97,18 +97,18 @@ function planFor(wish: Wish, planner: ChatHost, { chats, spaces, workspaceOf }: 
 }
 
 /**
- * The cards that the last reply for the same task may have added before its page ended. Its agent, asked anew, plans them
- * once more in other words.
+ * The cards that replies for the same task have added before their page ended. Each bears the time of its reply. Its
+ * agent, asked anew, plans them once more in other words.
  */
 function addedBeforeCut({ history, panel }: ChatHost, { live }: DirectivePorts): Set<KanbanCard> {
-  const own = panel._directiveNote?._directiveIntent;
-  const tasks = new Set(own?.scopes.flatMap(({ owner }) => owner || []));
-  const last = history().findLast(
+  const tasks = new Set(panel._directiveNote?._directiveIntent?.scopes.flatMap(({ owner }) => owner || []));
+  const replies = history().filter(
     ({ _directiveIntent: intent }) =>
-      intent && intent !== own && intent.names.includes(NAME) && intent.scopes.some(({ owner }) => tasks.has(owner)),
+      intent?.names.includes(NAME) && intent.scopes.some(({ owner }) => tasks.has(owner)),
   );
-  const cutAt = last?._directiveIntent?.settled ? Infinity : (last?.ts ?? Infinity);
-  return new Set(allCards(live.KB).filter(({ createdBy, createdAt }) => createdBy === 'zuv' && createdAt >= cutAt));
+  const cut = replies.slice(replies.findLastIndex(({ _directiveIntent }) => _directiveIntent?.settled) + 1);
+  const times = new Set(cut.map(({ ts }) => ts));
+  return new Set(allCards(live.KB).filter(({ createdBy, createdAt }) => createdBy === 'zuv' && times.has(createdAt)));
 }
 
 /** The directive that adds a card, below the other planned ones. `ports` is asked when one comes. */
@@ -124,12 +124,13 @@ export const addCardDirective = (ports: () => DirectivePorts): Directive =>
       if (!target || column === undefined) return '⚠ kanban_add: there is no board';
       const plans = wishes.map((wish) => planFor(wish, host, given));
       const known = addedBeforeCut(host, given);
+      const createdAt = host.panel._directiveNote?.ts ?? clock.now();
       const isSaved = addPlanned(() => {
         for (const { fields } of plans) {
           const { title, workspaceId } = fields;
           const there = [...known].find((card) => card.title === title && card.workspaceId === workspaceId);
           if (there && known.delete(there)) continue;
-          const card = newCard(live.KB, clock, { ...fields, column });
+          const card = newCard(live.KB, clock, { ...fields, column, createdAt });
           target.cards[card.id] = card;
           listOf(target, column).push(card.id);
         }

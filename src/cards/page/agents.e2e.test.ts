@@ -94,7 +94,7 @@ test.each<[what: string, agent: string, hasFolder: boolean, wayOn: string]>([
     'is in a workspace without its folder',
     'd',
     false,
-    'falta la carpeta de su espacio de trabajo: localízala y pulsa ▶',
+    'no se puede usar la carpeta de su espacio de trabajo: ábrelo para ver por qué y pulsa ▶',
   ],
 ])('a card whose agent %s rests, and leaves no panel behind', async (_what, agentConvId, hasFolder, wayOn) => {
   const { api, page, play, asked, seen, inside, toast } = await openDesk({ panels: 1 });

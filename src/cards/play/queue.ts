@@ -15,7 +15,8 @@ const TRY_AGAIN = notStarted('pulsa ▶ de nuevo');
 /** What another ▶ alone does not help against. The card says it, too. */
 const noWorkspace = (hasAgent: boolean) =>
   `su espacio de trabajo no existe: elige ${hasAgent ? 'otro' : 'un'} agente y pulsa ▶`;
-const NO_FOLDER = 'falta la carpeta de su espacio de trabajo: localízala y pulsa ▶';
+/** It may be missing, on a disk that is away, or not let in. The workspace itself tells which. */
+const NO_FOLDER = 'no se puede usar la carpeta de su espacio de trabajo: ábrelo para ver por qué y pulsa ▶';
 
 /** The time between two looks at whether the chats and their workspaces are there. */
 const LOOK_MS = 500;

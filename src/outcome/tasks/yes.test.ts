@@ -113,6 +113,17 @@ test.each([
   ["It's a draft. If this works for you, I'll publish it.", true],
   ['Let me know if you want any changes before I publish it.', true],
   ["Let me know if you'd like me to publish it.", true],
+  ['Si ves algo raro, avísame; si no, la publico.', true],
+  ['If you see any problem, let me know; otherwise it goes live tomorrow.', true],
+  ['Si no hay objeciones, la publico.', true],
+  ['No la publico hasta que lo apruebes.', true],
+  ['## Plan\n1. El menú\n2. La portada', true],
+  ['Te propongo empezar por el menú.', true],
+  ['Ahora voy a publicarla.', true],
+  ['Está en borrador: solo falta publicarla.', true],
+  ['Todo listo para publicarla.', true],
+  ['La web está lista para usar. Si no hay resultados, muestra un aviso.', false],
+  ['He cambiado lo siguiente:\n- el plan de precios\n- la guía, paso a paso', false],
   ['Hecho. Si necesitas algo más, dímelo.', false],
   ['Hecho. Cualquier duda, avísame.', false],
   ['Hecho. ¿En qué más puedo ayudarte?', false],
@@ -124,12 +135,12 @@ test.each([
   expect(tasks).toEqual([isAsked ? 'Adelante' : 'Borra las copias']);
 });
 
-test.each(['¡Adelante!', 'Sí, gracias', 'Por supuesto', 'Muy bien, sigue', '👍🏽', 'Sounds good', 'yes please'])(
-  '"%s" is a yes',
-  (words) => {
-    expect(worksOn(task('Revisa 300 fichas'), said('Van 100. ¿Sigo?'), user(words))[0]).toEqual(['Revisa 300 fichas']);
-  },
-);
+test.each([
+  ...['¡Adelante!', 'Sí, gracias', 'Por supuesto', 'Muy bien, sigue', '👍🏽', 'Sounds good', 'yes please'],
+  ...['Sí, porfa', 'Vamos', 'Sí, sigue con el resto', 'Puedes seguir', "Yes, let's go"],
+])('"%s" is a yes', (words) => {
+  expect(worksOn(task('Revisa 300 fichas'), said('Van 100. ¿Sigo?'), user(words))[0]).toEqual(['Revisa 300 fichas']);
+});
 
 test.each<
   [what: string, first: Partial<ChatMessage>, since: ChatMessage[], again: Partial<ChatMessage>, isOpen: boolean]

@@ -12,10 +12,11 @@ type History = readonly ChatMessage[];
 
 const YES = phrase(
   `^¡?(?:(?:${[
-    's[ií]|vale|ok|okay|okey|claro(?: que s[ií])?|por supuesto|de acuerdo|perfecto|genial|(?:muy )?bien|correcto|exacto',
-    'venga|va|dale|hazlo|adelante|procede|sigue|contin[uú]a|por favor|👍\\p{EMod}?',
-    'yes|yep|yup|yeah|sure|of course|perfect|great|sounds good|do it|please',
-    'continue|proceed|keep going|carry on|go(?: on| ahead| for it)?',
+    's[ií]|vale|ok|okay|okey|(?:claro|por supuesto)(?: que s[ií])?|de acuerdo|perfecto|genial|(?:muy )?bien|correcto|exacto',
+    'venga|vamos|va|dale|hazlo|adelante|procede|sigue|contin[uú]a|puedes (?:seguir|continuar)|por favor|porfa',
+    'yes|yep|yup|yeah|sure|of course|absolutely|perfect|great|sounds good|do it|please(?: do)?',
+    "continue|proceed|keep going|carry on|(?:let['’]s )?go(?: on| ahead| for it)?",
+    'con (?:el resto|l[oa]s dem[aá]s)|with the (?:rest|others)|[👍👌]\\p{EMod}?',
   ].join('|')})${WORD_END}[,.;!¡…\\s]*)+(?:(?:gracias|thanks|thank you)[.!]?)?$`,
 );
 
@@ -30,8 +31,17 @@ const QUESTION = /\?(?![\w&=%»])/;
 const OFFER = wholeWords(
   [
     "I['’](?:ll|d|m ready)|(?:I|we) c(?:an|ould)(?! not|['’])|happy to|next steps?|(?:siguientes?|pr[oó]ximos?) pasos?",
-    '(?<!no )(?:puedo|podemos|podr[ií]a(?:mos)?|har[ií]a|empiezo)|confirmes|(?:cuando|en cuanto) (?:me|quieras|digas)',
+    '(?<!no )(?:puedo|podemos|podr[ií]a(?:mos)?|har[ií]a|empiezo)|(?:cuando|en cuanto) (?:me|quieras)',
     'si (?:(?:lo )?(?:quieres|prefieres|deseas|ves)|te|est[aá]s? (?:bien|de acuerdo))|a la espera|visto bueno',
+    'propongo|sugiero|recomiendo|I (?:propose|suggest|recommend)|plan(?=[*:]|$| (?:es|ser[ií]a|is|would be))',
+    'confirmes|apruebes|autorices|digas|des|luz verde|si no (?:hay|tienes|ves) (?:ning[uú]na? )?(?:objeci|inconv|pega|problema)\\p{L}*',
+    'espero (?:tus?|instrucciones)|until you',
+    '(?:esperando|pendiente de|awaiting|waiting for|pending) (?:(?:tu|your|la|the) )?(?:confirm|aprob|approv)\\p{L}+',
+    // What is still to be done is what the user wants next.
+    '(?:voy|sigo|contin[uú]o) (?:a|con)|I will|a[uú]n no|todav[ií]a|yet|lo siguiente (?:es|ser[ií]a)',
+    '(?:falta|queda)n? (?:(?:por|pendiente) )?\\p{L}+[aei]r(?:l[oa]s?)?|next up|(?<!\\p{L} )(?:siguiente|next|pendientes?)(?=:)',
+    '(?:list[oa]s?|preparad[oa]s?) para (?:publicar|enviar|subir|desplegar|lanzar|fusionar)(?:l[oa]s?)?',
+    'ready to (?:publish|send|push|deploy|ship|launch|merge)',
     'd[ií]me(?:lo)?|dame|av[ií]same|conf[ií]rma(?:me|lo|melo)?|(?:me|t[uú]) (?:dices|dir[aá]s|decides)',
     'tu (?:(?:confirma|aproba|autoriza)ci[oó]n|permiso|respuesta|se[nñ]al|ok)',
     "if you(?:['’]d| would)? (?:like|want|prefer)|whenever you|when you(?:['’]re| are)(?: ready)?(?=[.!])|let me know|tell me",
@@ -50,8 +60,8 @@ const COURTESY = wholeWords(
     "(?:anything|what|how) else|if (?:you(?:['’]d)? (?:need|have|like|want|see|hit|run into) )?(?:any\\p{L}*|some\\p{L}*)",
   ].join('|'),
 );
-/** "¿Algo más, o la publico?" is more than polite, and so is "any changes before I publish it". */
-const CHOICE = wholeWords('o|or|antes|before');
+/** "¿Algo más, o la publico?" is more than polite, and so is "si ves algo raro, dímelo; si no, la publico". */
+const CHOICE = wholeWords('o|or|antes|before|si no|if not|otherwise');
 
 const asksIn = (sentence: string) =>
   (QUESTION.test(sentence) || OFFER.test(sentence)) && (!COURTESY.test(sentence) || CHOICE.test(sentence));
