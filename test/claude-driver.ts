@@ -84,7 +84,8 @@ export async function startClaudeDriver(
     choice: { esperaEleccionClaude: async () => {}, versionDeClaude: async (): Promise<Version> => [2, 1, 358] },
     continuation: { resumeEntry: (reqId) => entries.get(reqId), apuntaSesionTurno: vi.fn() },
     signIn: {
-      codexEnv: () => ({ ...cliPaths.CLAUDE_ENV, CODEX_HOME: '/own-codex' }),
+      claudePayer: async () => {},
+      claudeRunEnv: () => ({ env: { ...cliPaths.CLAUDE_ENV, CODEX_HOME: '/own-codex' }, projectKey: '' }),
       followClaude: vi.fn<ClaudePorts['signIn']['followClaude']>(),
     },
     effort: { esfuerzoDe: (house) => (house === 'compat' ? 'low' : 'high') },

@@ -48,6 +48,7 @@ export async function bench(services: Partial<Services> = {}) {
     signIn: {
       codexRunEnv: childEnvironments(context.profile, () => OWN_TOKEN).codexRunEnv,
       codexAuthGen: vi.fn(() => 1),
+      followCodex: vi.fn<CodexDriverPorts['signIn']['followCodex']>(),
       markCodexSignedOut: vi.fn(),
     },
     codexHome: { clampCodexEffort: vi.fn(() => 'high' as const) },

@@ -130,8 +130,8 @@ export async function startHeadless(world: World, changes: Partial<Services> = {
   // Ends their saves, which would reach the new store: without a history they have nothing to save.
   for (const panel of chatState.panels.splice(0)) Object.assign(panel, { _disposed: true, convId: null, history: [] });
   pointAtRoot(world);
-  // What asks whether a view is seen finds no markup.
-  Object.assign(globalThis, { document: { getElementById: () => null } });
+  // What asks whether a view is seen finds no markup, and nobody clicks.
+  Object.assign(globalThis, { document: { getElementById: () => null, addEventListener() {} } });
   const given = { clock: systemClock, https: httpsClient, ...changes };
   const { services, modes, profile, shell } = testContext({ world, services: given });
   const context = createContext(services, { modes, profile, rootPreset: {} }, shell, menuPorts);

@@ -113,6 +113,10 @@ export interface SignInStatus {
   email: string;
   /** The program calls it signed in, but the provider has refused that sign-in since. */
   refused?: true;
+  /** Nobody has a subscription here: a key in the user's environment pays for each run. */
+  paidByKey?: true;
+  /** The program said neither yes nor no: it hangs, breaks off or is away for its update. */
+  unknown?: true;
 }
 
 /** Written by `agents`, from the Grok CLI's own files. */

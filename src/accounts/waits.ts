@@ -2,12 +2,16 @@
 export const waits = {
   /** For the user's shell to say where a program is. */
   shellLookup: 8_000,
-  /** For a CLI to say whether it is signed in; silence then counts as signed out. */
+  /** For a CLI to say whether it is signed in. */
   statusQuestion: 10_000,
   /** For a CLI to sign out. */
   signOut: 10_000,
   /** A toast that says what went wrong with a sign-in, or what to do next. */
   signInNotice: 8_000,
+  /** From the user's first sign of life to the end of a notice about the main model. */
+  modelNotice: 10_000,
+  /** Between two looks whether the house of the user's main model is signed in again. */
+  signInLook: 5 * 60_000,
   /** For the macOS keychain, which may first ask the user's permission. */
   keychain: 30_000,
   /** For new tokens of a direct Claude session. */

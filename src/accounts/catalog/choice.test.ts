@@ -87,6 +87,26 @@ test('a stand-in follows the highest Opus without being stored, until the user p
   });
 });
 
+test('the chosen model returns with its house, and with the end of the need for sign-ins', () => {
+  const { catalog, choice, sent, stored } = load({ selectedModel: 'gpt-7' });
+  choice.repairAndPublish(signedIn('claude'));
+  expect([choice.selectedModel, choice.replacedModel]).toEqual(['claude-opus-5', 'gpt-7']);
+  choice.repairAndPublish(signedIn('grok'));
+  expect([choice.selectedModel, choice.replacedModel]).toEqual(['grok:grok-4.5', 'gpt-7']);
+  catalog.openai.models = [];
+  choice.endStandIn();
+  choice.repairAndPublish(null);
+  expect([choice.selectedModel, choice.replacedModel, sent.main, stored.selectedModel]).toEqual([
+    'gpt-7',
+    null,
+    'gpt-7',
+    'gpt-7',
+  ]);
+  choice.repairAndPublish(signedIn('claude'));
+  choice.repairAndPublish(signedIn('claude', 'codex'));
+  expect(choice.selectedModel).toBe('gpt-7');
+});
+
 test('a house keeps its own pick, and one that is not listed is skipped but not forgotten', () => {
   const { catalog, choice, stored } = load({ selectedCodexModel: 'gpt-6', selectedClaudeModel: 'claude-mythos-1' });
   choice.pickInHouse('grok:grok-4.1-fast');

@@ -38,14 +38,21 @@ export interface ChoicePorts {
 export interface ModelChoice {
   /** The model of every turn that has none of its own. */
   readonly selectedModel: ModelId;
+  /** The user's main model while its house is signed out, and another one stands in for it. */
+  readonly replacedModel: ModelId | null;
   /** The main model in its own house; in another the remembered pick while it is listed, else the default. */
   houseModel(house: PickHouse): ModelId | null;
   /** Lists the models in use, so that a short or failed live list never hides them. */
   ensureSelectedModel(): void;
   /** Marks the highest Opus as the default, and follows it. Called after a catalog pass. */
   aplicaSeleccionModelos(): void;
-  /** Leaves a house that `signIns` shows signed out (never without them), then tells the main process everything. */
+  /**
+   * Leaves a house that `signIns` shows signed out (never without them), and returns to it once it is signed in. Then
+   * tells the main process everything.
+   */
   repairAndPublish(signIns: SignIns | null): void;
+  /** Returns to the user's main model: no house needs a sign-in now. */
+  endStandIn(): void;
   /** The user's pick for the model's own house; the main model stays. */
   pickInHouse(id: ModelId): void;
   pickMainModel(id: ModelId): void;
@@ -60,11 +67,11 @@ export function loadModelChoice(catalog: Catalog, ports: ChoicePorts): ModelChoi
   const _userPickedHouse = new Set(storedHouses.filter((house) => typeof house === 'string'));
   const picks = { claude: read(PICK_KEYS.claude), openai: read(PICK_KEYS.openai), grok: read(PICK_KEYS.grok) };
   let selectedModel = read('selectedModel') ?? opusPorDefecto(catalog);
-  /** The main model only stands in for one whose house is signed out: the next start returns to the stored one. */
-  let _modelSessionOnly = false;
+  /** What the main model stands in for. It stays the stored one. */
+  let replacedModel: ModelId | null = null;
 
   function publishMain(): void {
-    if (!_modelSessionOnly) writeStored(storage, 'selectedModel', selectedModel);
+    if (!replacedModel) writeStored(storage, 'selectedModel', selectedModel);
     attempt(() => api.setModel(selectedModel));
   }
 
@@ -99,19 +106,28 @@ export function loadModelChoice(catalog: Catalog, ports: ChoicePorts): ModelChoi
     }
     if (isOlderOpus(picks.claude, best)) {
       picks.claude = best;
-      if (!_modelSessionOnly) writeStored(storage, PICK_KEYS.claude, best);
+      if (!replacedModel) writeStored(storage, PICK_KEYS.claude, best);
       publishPick('claude', best);
     }
   }
 
-  function leaveSignedOutHouse(signIns: SignIns): void {
+  function endStandIn(): void {
+    selectedModel = replacedModel ?? selectedModel;
+    replacedModel = null;
+    // A live list may have come without it.
+    ensureSelectedModel();
+  }
+
+  function followSignIns(signIns: SignIns): void {
     const available = availableHouses(catalog, signIns);
-    if (available.some(({ id }) => id === providerOf(selectedModel))) return;
+    const isAvailable = (id: ModelId | null) => available.some((house) => house.id === providerOf(id));
+    if (isAvailable(replacedModel)) endStandIn();
+    if (isAvailable(selectedModel)) return;
     const first = railOrderLoad(catalog, storage).find((id) => available.includes(catalog[id]));
     const standIn = first && defaultOf(catalog[first].models)?.id;
     if (!standIn || standIn === selectedModel) return;
+    replacedModel ??= selectedModel;
     selectedModel = standIn;
-    _modelSessionOnly = true;
   }
 
   function pickInHouse(id: ModelId): void {
@@ -133,6 +149,9 @@ export function loadModelChoice(catalog: Catalog, ports: ChoicePorts): ModelChoi
     get selectedModel() {
       return selectedModel;
     },
+    get replacedModel() {
+      return replacedModel;
+    },
     houseModel,
     ensureSelectedModel,
     aplicaSeleccionModelos() {
@@ -143,16 +162,17 @@ export function loadModelChoice(catalog: Catalog, ports: ChoicePorts): ModelChoi
     repairAndPublish(signIns) {
       ensureSelectedModel();
       if (!houseListing(catalog, selectedModel)) selectedModel = opusPorDefecto(catalog);
-      if (signIns) leaveSignedOutHouse(signIns);
+      if (signIns) followSignIns(signIns);
       publishMain();
       for (const house of ['openai', 'claude'] as const) publishPick(house, houseModel(house));
       publishEffort();
     },
+    endStandIn,
     pickInHouse,
     pickMainModel(id) {
       pickInHouse(id);
       selectedModel = id;
-      _modelSessionOnly = false;
+      replacedModel = null;
       publishMain();
     },
   };

@@ -6,8 +6,13 @@ import { type Catalog, type CatalogHouse, type HouseId, housesOf } from './catal
 /** The page's copy of `auth:info`; empty until the first answer. */
 export type SignIns = Partial<AuthInfo>;
 
+/** The newest answer. Where it says nothing of a house, what was heard of that before holds. */
+export function latestSignIns(before: SignIns, { claude, ...others }: SignIns): SignIns {
+  return { claude: claude?.unknown ? (before.claude ?? claude) : claude, ...others };
+}
+
 function isSignedIn(signIns: SignIns, house: HouseId): boolean {
-  if (house === 'claude') return signIns.claude?.loggedIn !== false;
+  if (house === 'claude') return signIns.claude?.loggedIn !== false || signIns.claude.unknown === true;
   if (house === 'gemini') return false;
   return signIns[house === 'openai' ? 'codex' : house]?.loggedIn === true;
 }

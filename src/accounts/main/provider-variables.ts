@@ -3,6 +3,9 @@
 import type { Environment } from '../../base/main/services.ts';
 import type { Provider } from '../records.ts';
 
+/** Holds the project's key a second time, where a `claude` among an agent's commands is to do without it. */
+export const PROJECT_KEY = 'ZUV_CLAVE_DEL_PROYECTO';
+
 /** The variable that the leased configuration of Codex names. */
 export const LEASED_CODEX_TOKEN = 'ZUV_CODEX_SUBSCRIPTION_TOKEN';
 
@@ -25,6 +28,7 @@ const VARIABLES: Record<Provider | 'google', Variables> = {
       'ANTHROPIC_FOUNDRY_API_KEY',
       'AWS_BEARER_TOKEN_BEDROCK',
       'CLAUDE_API_KEY',
+      PROJECT_KEY,
     ],
     endpoints: [
       'ANTHROPIC_AWS_BASE_URL',
@@ -75,6 +79,9 @@ export const PROVIDER_CREDENTIAL_ENV: ReadonlySet<string> = new Set(houses.flatM
 
 /** Where Claude's own program looks for a key. */
 export const CLAUDE_KEY_ENV: readonly string[] = keyVariablesOf('claude');
+
+/** Where that program sends its requests, unless one of the next names another place. */
+export const ANTHROPIC = 'https://api.anthropic.com';
 
 /** What sends that program to another service than Anthropic's. */
 export const CLAUDE_ENDPOINT_ENV: readonly string[] = VARIABLES.claude.endpoints ?? [];

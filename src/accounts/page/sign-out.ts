@@ -18,7 +18,8 @@ async function goOnWithTheRest(): Promise<boolean | undefined> {
 export async function signOutOfClaude(): Promise<void> {
   const { api } = outside;
   const ended = await attemptAsync(() => api.logout());
-  const signedOut = ended && !(await attemptAsync(() => api.authInfo()))?.claude?.loggedIn;
+  const claude = (await attemptAsync(() => api.authInfo()))?.claude;
+  const signedOut = ended && (!claude?.loggedIn || claude.paidByKey);
   if (signedOut) showToast('Sesión de Claude cerrada.');
   else tellFailure('Claude');
   if ((await goOnWithTheRest()) !== false) return;

@@ -48,7 +48,7 @@ test.each(CLAUDE_ENDINGS)('Claude, %s: %s', (meaning, said, codes) => {
 
 function codexFailure(said: string, printed = '') {
   const ports = {
-    signIn: { codexAuthGen: () => 1, markCodexSignedOut: unheard, codexRunEnv: () => ({}) },
+    signIn: { codexAuthGen: () => 1, followCodex: unheard, markCodexSignedOut: unheard, codexRunEnv: () => ({}) },
     codexUsage: { noteCodexLimit: unheard, clearCodexLimit: unheard },
   };
   return (resumed: boolean, hadAction: boolean) => {

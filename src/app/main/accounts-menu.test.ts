@@ -5,16 +5,18 @@ import { type AccountPorts, accountsMenu } from './accounts-menu.ts';
 
 const GROK: GrokStatus = { installed: true, loggedIn: true, email: 'g@x.ai', userId: '', authMode: 'oidc' };
 const USAGE: GrokUsage = { available: true, usedPercent: 62.5, remainingPercent: 37.5, tier: 'Heavy', periodEnd: '' };
+const SIGNED_OUT = { loggedIn: false, email: 'old@x' };
 const failing = () => Promise.reject(new Error('failed'));
 
 function setUp(grok: GrokStatus | undefined, changes: Partial<AccountPorts> = {}) {
   const context = testContext();
   const ports = {
-    authInfo: () => ({ claude: { loggedIn: true, email: '' }, codex: { loggedIn: false, email: 'old@x' }, grok }),
+    authInfo: () => ({ claude: { loggedIn: true, email: '' }, codex: SIGNED_OUT, grok }),
     refreshAuthInfo: vi.fn(async () => {}),
     sessionType: () => 'grok',
     clearLogin: vi.fn(),
     claudeAtWork: () => 0,
+    codexAtWork: () => 0,
     claudeLogout: failing,
     grokUsage: () => USAGE,
     grokLogout: async () => ({ loggedIn: false }),
@@ -41,6 +43,16 @@ test.each<[GrokStatus | undefined, () => GrokUsage, string]>([
   expect(lines.map((item) => item.label)).toEqual(['Claude: con sesión', 'ChatGPT: sin sesión', line]);
 });
 
+test('where only a key pays, the menu says so and offers the sign-in', () => {
+  const authInfo = () => ({ claude: { loggedIn: true, email: '', paidByKey: true as const }, codex: SIGNED_OUT });
+  const labels = setUp(undefined, { authInfo }).items.map(({ label }) => label);
+  expect(labels.slice(0, 3)).toEqual([
+    'Claude: sin suscripción, paga la clave de tu entorno',
+    'Iniciar sesión con Claude',
+    undefined,
+  ]);
+});
+
 test('the page is signed out of Claude even when the CLI fails', async () => {
   const { context, ports, choose } = setUp(GROK);
   await choose('Cerrar sesión de Claude');
@@ -57,6 +69,16 @@ test('signing out of Claude while its agents work says so first, and takes a no'
   expect(ports.clearLogin).not.toHaveBeenCalled();
   await choose('Cerrar sesión de Claude');
   expect(ports.clearLogin).toHaveBeenCalledOnce();
+});
+
+test('so does signing out of ChatGPT', async () => {
+  const codex = { loggedIn: true, email: '' };
+  const { context, choose } = setUp(GROK, { codexAtWork: () => 1, authInfo: () => ({ claude: codex, codex }) });
+  context.shell.dialogs.message.mockResolvedValueOnce(1).mockResolvedValueOnce(0);
+  await choose('Cerrar sesión de ChatGPT');
+  expect(context.window.send).not.toHaveBeenCalled();
+  await choose('Cerrar sesión de ChatGPT');
+  expect(context.window.send.mock.calls).toEqual([['logout-chatgpt']]);
 });
 
 test('signing out of Grok lets the page look for whoever is still signed in', async () => {

@@ -14,6 +14,8 @@ export interface AccountPorts {
   clearLogin(): void;
   /** The agents that work on the user's own sign-in with Claude. */
   claudeAtWork(): number;
+  /** Those that work on the user's own sign-in with ChatGPT. */
+  codexAtWork(): number;
   claudeLogout(): Promise<void>;
   grokUsage(): GrokUsage;
   grokLogout(): Promise<{ loggedIn: boolean }>;
@@ -24,8 +26,10 @@ export interface AccountPorts {
 
 const information = (label: string): MenuItem => ({ label, enabled: false });
 
-function accountLine(provider: string, { loggedIn, email, refused }: AuthInfo['claude']): string {
+function accountLine(provider: string, { loggedIn, email, refused, paidByKey, unknown }: AuthInfo['claude']): string {
   if (refused) return `${provider}: ${email && `${email} · `}sesión caducada`;
+  if (paidByKey) return `${provider}: sin suscripción, paga la clave de tu entorno`;
+  if (unknown) return `${provider}: no ha respondido`;
   return `${provider}: ${loggedIn ? email || 'con sesión' : 'sin sesión'}`;
 }
 
@@ -39,11 +43,11 @@ function grokLine(grok: AuthInfo['grok'], ports: AccountPorts): string {
 const notify = ({ shell }: MainContext, body: string) => shell.notifications.show({ title: APP_NAME, body });
 
 /** Asks the user while agents work, except on a server, which has no dialogs. */
-async function mayEndClaude({ shell, modes }: MainContext, atWork: number): Promise<boolean> {
+async function mayEnd(house: string, { shell, modes }: MainContext, atWork: number): Promise<boolean> {
   if (atWork === 0 || !isDesktop(modes)) return true;
   const pressed = await shell.dialogs.message({
     title: APP_NAME,
-    message: atWork === 1 ? 'Hay un agente trabajando con Claude.' : `Hay ${atWork} agentes trabajando con Claude.`,
+    message: atWork === 1 ? `Hay un agente trabajando con ${house}.` : `Hay ${atWork} agentes trabajando con ${house}.`,
     detail: 'Si cierras la sesión ahora, su trabajo puede quedarse a medias.',
     buttons: ['Cerrar sesión', 'Cancelar'],
     defaultId: 1,
@@ -53,11 +57,15 @@ async function mayEndClaude({ shell, modes }: MainContext, atWork: number): Prom
 }
 
 async function signOutOfClaude(context: MainContext, ports: AccountPorts): Promise<void> {
-  if (!(await mayEndClaude(context, ports.claudeAtWork()))) return;
+  if (!(await mayEnd('Claude', context, ports.claudeAtWork()))) return;
   ports.clearLogin();
   await attemptAsync(ports.claudeLogout);
   await ports.refreshAuthInfo();
   context.sendToPage('logout');
+}
+
+async function signOutOfChatgpt(context: MainContext, ports: AccountPorts): Promise<void> {
+  if (await mayEnd('ChatGPT', context, ports.codexAtWork())) context.sendToPage('logout-chatgpt');
 }
 
 async function signOutOfGrok(context: MainContext, ports: AccountPorts): Promise<void> {
@@ -95,14 +103,15 @@ export function accountsMenu(context: MainContext, ports: AccountPorts): MenuIte
     : [tell('Conectar Grok', 'grok-connect')];
   const signIn = tell('Iniciar sesión con Claude', 'login-claude');
   const signOut = { label: 'Cerrar sesión de Claude', click: () => signOutOfClaude(context, ports) };
+  const isSignedIn = claude.loggedIn && !claude.paidByKey;
   return [
     information(accountLine('Claude', claude)),
-    ...(claude.loggedIn && !claude.refused ? [] : [signIn]),
-    ...(claude.loggedIn ? [signOut] : []),
+    ...(isSignedIn && !claude.refused ? [] : [signIn]),
+    ...(isSignedIn ? [signOut] : []),
     SEPARATOR,
     information(accountLine('ChatGPT', codex)),
     codex.loggedIn
-      ? tell('Cerrar sesión de ChatGPT', 'logout-chatgpt')
+      ? { label: 'Cerrar sesión de ChatGPT', click: () => signOutOfChatgpt(context, ports) }
       : tell('Iniciar sesión con ChatGPT', 'login-chatgpt'),
     SEPARATOR,
     information(grokLine(grok, ports)),

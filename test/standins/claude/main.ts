@@ -32,6 +32,8 @@ function status(state: State): number {
   let answer: Record<string, unknown> = { loggedIn: false, authMethod: 'none', apiProvider };
   if (email) answer = { loggedIn: true, authMethod: 'claude.ai', apiProvider, email, subscriptionType: 'max' };
   if (process.env.CLAUDE_CODE_OAUTH_TOKEN) answer = { loggedIn: true, authMethod: 'oauth_token', apiProvider };
+  const apiKeySource = 'ANTHROPIC_API_KEY';
+  if (process.env[apiKeySource]) answer = { loggedIn: true, authMethod: 'api_key', apiProvider, apiKeySource };
   write(STDOUT, `${JSON.stringify(answer, null, 2)}\n`);
   return answer.loggedIn ? 0 : 1;
 }

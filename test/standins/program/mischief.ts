@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import type { Step } from '../scenario.ts';
 import type { State } from '../state.ts';
 import type { Turn } from './job.ts';
@@ -51,9 +51,12 @@ export function flood({ megabytes, as = 'events' }: StepOf<'flood'>, turn: Turn)
   if (as === 'line') write(STDOUT, '\n');
 }
 
+/** Like the real `claude`, it puts the text of the user's file before the command. */
 export async function runShell(command: string): Promise<void> {
   const { spawn } = await import('node:child_process');
-  const shell = spawn('/bin/sh', ['-c', command], { stdio: ['ignore', 'ignore', 'inherit'] });
+  const { CLAUDE_ENV_FILE: file } = process.env;
+  const before = file && existsSync(file) ? readFileSync(file, 'utf8') : '';
+  const shell = spawn('/bin/sh', ['-c', `${before}\n${command}`], { stdio: ['ignore', 'ignore', 'inherit'] });
   await new Promise((resolve) => shell.on('exit', resolve));
 }
 

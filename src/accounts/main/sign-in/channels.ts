@@ -36,7 +36,7 @@ export function registerSignInChannels(context: MainContext, parts: Parts): void
   async function openClaudeSession(): Promise<Answer> {
     try {
       const wasRefused = status.isClaudeRefused();
-      if (wasRefused || !(await status.claudeLoggedIn())) {
+      if (wasRefused || !(await status.claudeLoggedIn()) || status.paidBy() === 'key') {
         await claude.claudeLogin();
         // It may have been the one that was refused, and would go before the new sign-in.
         if (wasRefused) token.forgetZuvClaudeToken();

@@ -6,7 +6,7 @@ import { cliPaths } from '../cli-paths.ts';
 export interface ChildEnvironments {
   /** The environment of `claude`: with the application's own token, if any, it ignores the user's global sign-in. */
   claudeSpawnEnv(extra?: Environment): Environment;
-  /** The same with the application's own Codex home: for Claude runs, tools and the ChatGPT sign-in. */
+  /** The same with the application's own Codex home: for agents' tools and the ChatGPT sign-in. */
   codexEnv(): Environment;
   /**
    * The environment of a Codex turn. Its home is the leased account's while the current scope holds one. The
@@ -15,7 +15,12 @@ export interface ChildEnvironments {
   codexRunEnv(): Environment;
 }
 
-export function childEnvironments(profile: string, ownToken: () => string): ChildEnvironments {
+/** `forCommands` adapts the environment of what runs an agent's commands. */
+export function childEnvironments(
+  profile: string,
+  ownToken: () => string,
+  forCommands = (env: Environment) => env,
+): ChildEnvironments {
   function claudeSpawnEnv(extra?: Environment): Environment {
     const env = { ...cliPaths.CLAUDE_ENV, ...extra };
     const token = ownToken();
@@ -28,7 +33,8 @@ export function childEnvironments(profile: string, ownToken: () => string): Chil
 
   return {
     claudeSpawnEnv,
-    codexEnv: () => claudeSpawnEnv({ CODEX_HOME: codexHome(profile) }),
-    codexRunEnv: () => claudeSpawnEnv({ CODEX_HOME: activeCodexHome(profile), CLAUDE_CODE_OAUTH_TOKEN: undefined }),
+    codexEnv: () => forCommands(claudeSpawnEnv({ CODEX_HOME: codexHome(profile) })),
+    codexRunEnv: () =>
+      forCommands(claudeSpawnEnv({ CODEX_HOME: activeCodexHome(profile), CLAUDE_CODE_OAUTH_TOKEN: undefined })),
   };
 }

@@ -1,9 +1,11 @@
+import { execFileSync } from 'node:child_process';
 import { renameSync, rmSync } from 'node:fs';
 import { setImmediate } from 'node:timers/promises';
-import { expect, test } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { isRunning } from '../../../../test/processes.ts';
 import { heldAt, openSignIn, SIGNED_OUT } from '../../../../test/sign-in.ts';
 import { SETUP_TOKEN, type Step } from '../../../../test/standins/index.ts';
+import { createWorld } from '../../../../test/world.ts';
 import type { ProviderCredential } from '../../records.ts';
 import { createTurnScope, inTurnScope } from '../turn-scope.ts';
 
@@ -151,4 +153,82 @@ test("a turn's leased account is not taken for the user's sign-in", async () => 
   const scope = createTurnScope(profile, 'claude', 'leased');
   scope.cred = { cli_env: { CLAUDE_CODE_OAUTH_TOKEN: 'leased' } } as unknown as ProviderCredential;
   expect(await inTurnScope(scope, signIn.claudeLoggedIn)).toBe(false);
+});
+
+describe("with a key of a project in the user's environment", () => {
+  const KEY = 'sk-of-a-project';
+
+  async function open(env = {}) {
+    const world = createWorld();
+    Object.assign(world.env, { ANTHROPIC_API_KEY: KEY }, env);
+    const opened = await openSignIn({ world });
+    const { claude, signIn } = opened;
+    return {
+      ...opened,
+      asked: () => claude.runs('status').map((run) => run.env.ANTHROPIC_API_KEY),
+      /** What pays for a run that starts now. */
+      async payer() {
+        await signIn.claudePayer();
+        return signIn.claudeRunEnv().env.ANTHROPIC_API_KEY;
+      },
+    };
+  }
+
+  test('the subscription is asked for without it, and pays', async () => {
+    const { claude, invoke, asked, payer, signIn } = await open();
+    claude.signIn(ANA.email);
+    expect(await payer()).toBeUndefined();
+    expect(signIn.claudeRunEnv().projectKey).toBe(KEY);
+    expect(await invoke('auth:info')).toMatchObject({ claude: ANA });
+    expect(asked()).toEqual([undefined]);
+  });
+
+  test('a `claude` that a command asks does without it, too, unless the command has chosen otherwise', async () => {
+    const { claude, payer, signIn } = await open();
+    claude.signIn();
+    await payer();
+    const ask = 'claude -p standin:reply > /dev/null';
+    const elsewhere = `ANTHROPIC_BASE_URL=https://gateway.invalid ${ask}`;
+    const command = `printf %s "$ANTHROPIC_API_KEY"; ${ask}; ANTHROPIC_API_KEY=other ${ask}; ${elsewhere}`;
+    for (const env of [signIn.codexEnv(), signIn.codexRunEnv()])
+      expect(execFileSync('/bin/sh', ['-c', command], { env }).toString()).toBe(KEY);
+    const keys = [undefined, 'other', KEY];
+    expect(claude.runs('turn').map((run) => run.env.ANTHROPIC_API_KEY)).toEqual([...keys, ...keys]);
+  });
+
+  test('it pays where there is no subscription, until somebody signs in', async () => {
+    const { claude, invoke, asked, payer, signIn } = await open();
+    expect(await payer()).toBe(KEY);
+    expect(await invoke('auth:info')).toEqual(
+      expect.objectContaining({ claude: { loggedIn: true, email: '', paidByKey: true } }),
+    );
+    expect(asked()).toEqual([undefined, KEY]);
+    expect(await invoke('auth:oauth')).toEqual({ ok: true });
+    expect(claude.runs('login')).toHaveLength(1);
+    expect(await payer()).toBeUndefined();
+    await signIn.claudeLogout();
+    expect(await payer()).toBe(KEY);
+  });
+
+  test('another address or provider is asked about as it is', async () => {
+    const { claude, invoke, asked, payer } = await open({ ANTHROPIC_BASE_URL: 'https://gateway.invalid' });
+    claude.signIn(ANA.email);
+    expect([await payer(), await invoke('auth:info')]).toEqual([
+      KEY,
+      expect.objectContaining({ claude: { loggedIn: true, email: '' } }),
+    ]);
+    expect(asked()).toEqual([KEY]);
+  });
+
+  test.each([
+    ['a subscription', true, undefined],
+    ['the key', false, KEY],
+  ])('a program that breaks off does not change that %s pays', async (_who, isSignedIn, expected) => {
+    const { claude, payer, signIn } = await open();
+    if (isSignedIn) claude.signIn();
+    await payer();
+    claude.always(prints('Segmentation fault', 139), 'status');
+    await signIn.refreshAuthInfo();
+    expect(await payer()).toBe(expected);
+  });
 });

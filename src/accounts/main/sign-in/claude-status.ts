@@ -1,5 +1,6 @@
 // What the Claude CLI says of its sign-in, in JSON or in words.
 import { attemptAsync } from '../../../base/answer.ts';
+import { MINUTE } from '../../../base/durations.ts';
 import { firstText, parseJson, recordOf } from '../../../base/json.ts';
 import { outputOf } from '../../../base/main/output.ts';
 import type { Environment } from '../../../base/main/services.ts';
@@ -9,8 +10,14 @@ import { waits } from '../../waits.ts';
 import { claudeProgram } from '../cli-paths.ts';
 import { inTurnScope } from '../turn-scope.ts';
 import type { SignInPorts } from './ports.ts';
+import { isElsewhere, withoutProjectKey } from './project-key.ts';
 
 const SIGNED_OUT = /not logged|logged out/i;
+/** How the program names a subscription. An older one names nothing. */
+const SUBSCRIPTIONS: unknown[] = ['claude.ai', 'oauth_token', undefined];
+const API_KEY = 'ANTHROPIC_API_KEY';
+/** So long a run relies on who was to pay for the last one: the user may sign in or out in a terminal. */
+const PAYER_MAX_AGE = MINUTE;
 /** The look-behind keeps the search linear: it starts once in each word, not at each of its letters. */
 const ADDRESS = /(?<![\w.+-])[\w.+-]+@[\w-]+\.[\w.-]+/;
 
@@ -31,6 +38,10 @@ export interface ClaudeStatus {
   /** How many of these runs go on. */
   claudeAtWork(): number;
   isClaudeRefused(): boolean;
+  /** Settles when it is known whether a run needs the key in the user's environment, if there is one. */
+  claudePayer(): Promise<void>;
+  /** What pays for a run, by the program's last plain answer. */
+  paidBy(): 'key' | 'subscription' | undefined;
 }
 
 /** A program that hangs or cannot start has no code and no text. */
@@ -38,6 +49,7 @@ interface Reading {
   code: number | null;
   text: string;
   duringUpdate: boolean;
+  paidByKey?: boolean;
 }
 
 interface Run {
@@ -59,39 +71,53 @@ function statusOf(reading: Reading): SignInStatus {
   return {
     loggedIn: (parsed === undefined ? verdictOf(reading) : loggedIn) === true,
     email: firstText(email, recordOf(account).email, account, recordOf(user).email, ADDRESS.exec(reading.text)?.[0]),
+    ...(reading.paidByKey && { paidByKey: true }),
   };
 }
 
 export function createClaudeStatus(
-  { services: { clock } }: MainContext,
+  { services }: MainContext,
   ports: Pick<SignInPorts, 'clis'>,
   claudeSpawnEnv: () => Environment,
   onVerdict: () => void,
 ): ClaudeStatus {
+  const { clock, fs } = services;
   /** What is known of the sign-in. Each new one replaces it: a run that began on an earlier one says nothing of it. */
   let current = { isRefused: false };
   let atWork = 0;
   let latest: Run | undefined;
   let changes = 0;
+  let paidBy: ReturnType<ClaudeStatus['paidBy']>;
 
-  async function askProgram(): Promise<Reading> {
+  async function askProgram(env: Environment): Promise<Reading> {
     const program = await claudeProgram();
     const duringUpdate = ports.clis.hasBarrier('claude');
     const output = await attemptAsync(() => {
-      const child = ports.clis.spawn(program, ['auth', 'status'], {
-        env: claudeSpawnEnv(),
-        stdio: ['ignore', 'pipe', 'pipe'],
-      });
+      const child = ports.clis.spawn(program, ['auth', 'status'], { env, stdio: ['ignore', 'pipe', 'pipe'] });
       return outputOf(clock, child, { timeoutMs: waits.statusQuestion });
     });
     if (!output || output.timedOut) return { code: null, text: '', duringUpdate };
     return { code: output.code, text: output.stdout.text + output.stderr.text, duringUpdate };
   }
 
+  /** Asks for the subscription first: with a key in its environment, the program tells of nothing else. */
+  async function askWhoPays(): Promise<Reading> {
+    const whole = claudeSpawnEnv();
+    const { env, projectKey } = withoutProjectKey(services, whole);
+    const own = await askProgram(env);
+    const verdict = verdictOf(own);
+    const hasSubscription = verdict && SUBSCRIPTIONS.includes(recordOf(parseJson(own.text)).authMethod);
+    if (hasSubscription || verdict === undefined) return own;
+    const reading = projectKey ? await askProgram(whole) : own;
+    const { apiKeySource = projectKey && API_KEY } = recordOf(parseJson(reading.text));
+    const paidByKey = verdictOf(reading) && apiKeySource === API_KEY && !isElsewhere(services, whole);
+    return { ...reading, paidByKey };
+  }
+
   function startRun(): Run {
     const run: Run = {
       // Whoever asks first may be inside a turn, whose leased account is not the user's sign-in.
-      reading: inTurnScope(null, askProgram).finally(() => {
+      reading: inTurnScope(null, askWhoPays).finally(() => {
         run.endedAt = clock.monotonic();
       }),
     };
@@ -102,7 +128,9 @@ export function createClaudeStatus(
     const asked = changes;
     if (!latest || (latest.endedAt !== undefined && clock.monotonic() - latest.endedAt >= maxAge)) latest = startRun();
     const reading = await latest.reading;
-    return asked === changes ? reading : read(maxAge);
+    if (asked !== changes) return read(maxAge);
+    if (verdictOf(reading)) paidBy = reading.paidByKey ? 'key' : 'subscription';
+    return reading;
   }
 
   function outdate(): void {
@@ -124,7 +152,11 @@ export function createClaudeStatus(
       const reading = await read(maxAge);
       const status = statusOf(reading);
       // Whoever signs in next, here or in a terminal, begins afresh. A program that hangs or breaks off says nothing.
-      if (verdictOf(reading) === false) current.isRefused = false;
+      const isPlainNo = verdictOf(reading) === false;
+      if (isPlainNo) current.isRefused = false;
+      // Nobody is signed in to a program that was never installed.
+      const isThere = reading.duringUpdate || ports.clis.hasBarrier('claude') || fs.existsSync(await claudeProgram());
+      if (!status.loggedIn && !isPlainNo && isThere) return { ...status, unknown: true };
       return status.loggedIn && current.isRefused ? { ...status, refused: true } : status;
     },
     outdate,
@@ -143,5 +175,10 @@ export function createClaudeStatus(
     },
     claudeAtWork: () => atWork,
     isClaudeRefused: () => current.isRefused,
+    async claudePayer() {
+      if (!withoutProjectKey(services, claudeSpawnEnv()).projectKey) return;
+      if (verdictOf(await read(PAYER_MAX_AGE)) === undefined) await read();
+    },
+    paidBy: () => paidBy,
   };
 }

@@ -99,6 +99,25 @@ test('a lost session is told once, and reads as signed out while its file stays'
   expect(signIn.codexAuthFileOk()).toBe(true);
 });
 
+test('a refused session counts again once a later run is served, and no earlier one', async () => {
+  const { signIn, codex, window } = await openSignIn();
+  codex.signIn();
+  signIn.followCodex(Promise.resolve(true));
+  signIn.markCodexSignedOut();
+  signIn.followCodex(Promise.resolve(false));
+  expect(signIn.codexAtWork()).toBe(2);
+  await expect.poll(signIn.codexAtWork).toBe(0);
+  expect(signIn.codexAuthInfo()).toEqual(SIGNED_OUT);
+
+  signIn.followCodex(Promise.resolve(true));
+  await expect.poll(() => signIn.authInfo().codex.loggedIn, { timeout: 20_000 }).toBe(true);
+  expect(window.send.mock.calls).toEqual([['codex:session-ended'], ['zuv:auth-changed']]);
+
+  signIn.markCodexSignedOut();
+  codex.signIn('renewed@example.com');
+  expect(signIn.codexAuthInfo().loggedIn).toBe(true);
+});
+
 test.each([
   ['cli', 'cli'],
   ['codex', undefined],

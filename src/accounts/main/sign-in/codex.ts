@@ -32,8 +32,12 @@ export interface CodexSignIn {
   cancelCodexLogin(): void;
   /** Signs out. False when the file is still there. Never rejects. */
   codexLogout(): Promise<boolean>;
-  /** Notes that the vendor has ended the session: signed out until the next sign-in. Tells the page, once. */
+  /** Notes that the vendor has ended the session: signed out until a later run is served. Tells the page, once. */
   markCodexSignedOut(): void;
+  /** Follows a run on the user's sign-in. It ends with whether the vendor served it. */
+  followCodex(run: Promise<boolean>): void;
+  /** How many of these runs go on. */
+  codexAtWork(): number;
   /** Notes that the file has been written or removed. */
   noteCodexChange(): void;
 }
@@ -41,21 +45,24 @@ export interface CodexSignIn {
 export function createCodexSignIn(
   { services: { fs, clock }, profile }: MainContext,
   ports: Pick<SignInPorts, 'clis'>,
-  { codexEnv, onLost }: { codexEnv(): Environment; onLost(): void },
+  { codexEnv, onLost, onFound }: { codexEnv(): Environment; onLost(): void; onFound(): void },
 ): CodexSignIn {
   const home = codexHome(profile);
-  let codexSessionBad = false;
+  /** The mark of the file that the vendor refused. A run that renews the session writes another. */
+  let refusedStamp: string | undefined;
   let codexAuthGen = 0;
+  let atWork = 0;
   let codexLoginInflight: Promise<void> | undefined;
   let codexLoginProc: ChildProcess | undefined;
   let codexLoginCancelled = false;
 
   const codexAuthFileOk = () => readCodexAuth(fs, home) !== undefined;
   const codexAuthStamp = () => codexAuthStampIn(fs, home);
+  const codexSessionBad = () => refusedStamp === codexAuthStamp();
   const start = (verb: string) => ports.clis.spawn(cliPaths.CODEX_BIN, [verb], { env: codexEnv(), stdio: 'ignore' });
 
   function noteCodexChange(): void {
-    codexSessionBad = false;
+    refusedStamp = undefined;
     codexAuthGen++;
   }
 
@@ -75,7 +82,7 @@ export function createCodexSignIn(
 
   return {
     codexAuthInfo() {
-      const auth = codexSessionBad ? undefined : readCodexAuth(fs, home);
+      const auth = codexSessionBad() ? undefined : readCodexAuth(fs, home);
       return { loggedIn: auth !== undefined, email: firstText(auth?.claims.email, auth?.vendorClaims.email) };
     },
     codexAuthFileOk,
@@ -101,10 +108,21 @@ export function createCodexSignIn(
       return ok;
     },
     markCodexSignedOut() {
-      if (codexSessionBad) return;
-      codexSessionBad = true;
+      if (codexSessionBad()) return;
+      refusedStamp = codexAuthStamp();
       onLost();
     },
+    async followCodex(run) {
+      const wasRefused = codexSessionBad();
+      atWork++;
+      const isServed = await attemptAsync(() => run);
+      atWork--;
+      // One that began before the refusal says nothing of it.
+      if (!isServed || !wasRefused || !codexSessionBad()) return;
+      refusedStamp = undefined;
+      onFound();
+    },
+    codexAtWork: () => atWork,
     noteCodexChange,
   };
 }

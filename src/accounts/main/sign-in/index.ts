@@ -2,6 +2,7 @@
 import { attempt, attemptAsync } from '../../../base/answer.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import type { AuthInfo } from '../../records.ts';
+import { codexHome } from '../cli-homes.ts';
 import type { WebAuthProvider } from '../ports.ts';
 import { registerSignInChannels } from './channels.ts';
 import { type ChildEnvironments, childEnvironments } from './child-env.ts';
@@ -12,6 +13,7 @@ import { type CodexSignIn, createCodexSignIn } from './codex.ts';
 import { createKeychainReader } from './keychain.ts';
 import { createOAuthRefresh } from './oauth.ts';
 import type { SignInPorts } from './ports.ts';
+import { besideSubscription, type ClaudeEnvironment, withoutProjectKey } from './project-key.ts';
 import { createSessionStore, type OAuthSession, type SessionStore } from './session.ts';
 import { createSessionTakeOver } from './take-over.ts';
 import { createWebAuth } from './web-auth.ts';
@@ -24,10 +26,12 @@ export interface SignIn
     ClaudeToken,
     ChildEnvironments,
     ClaudeSignIn,
-    Pick<ClaudeStatus, 'followClaude' | 'claudeAtWork'>,
+    Pick<ClaudeStatus, 'followClaude' | 'claudeAtWork' | 'claudePayer'>,
     Omit<CodexSignIn, 'noteCodexChange'> {
   /** Whether `claude` is signed in. While it is updated it never reads as signed out: the question waits, once. */
   claudeLoggedIn(): Promise<boolean>;
+  /** What a run of `claude` starts with, once `claudePayer` has settled. */
+  claudeRunEnv(): ClaudeEnvironment;
   /** The Claude CLI's own access token from the macOS keychain, or the empty text. Never rejects. */
   claudeOAuthToken(): Promise<string>;
   /** Who is signed in where, as last refreshed. Before that, Claude and Codex are signed out and Grok is absent. */
@@ -45,11 +49,14 @@ export interface SignIn
 export function createSignIn(context: MainContext, ports: SignInPorts): SignIn {
   const { revision, ...session } = createSessionStore(context, ports);
   const token = createClaudeToken(context, ports, () => status.renew());
-  const environments = childEnvironments(context.profile, token.zuvClaudeToken);
-  const status = createClaudeStatus(context, ports, environments.claudeSpawnEnv, async () => {
+  const environments = childEnvironments(context.profile, token.zuvClaudeToken, (env) =>
+    status.paidBy() === 'subscription' ? besideSubscription(context, env) : env,
+  );
+  async function tellChange(): Promise<void> {
     await attemptAsync(refreshAuthInfo);
     context.sendToPage('zuv:auth-changed');
-  });
+  }
+  const status = createClaudeStatus(context, ports, environments.claudeSpawnEnv, tellChange);
   const claude = createClaudeSignIn(context, ports, status);
   const { noteCodexChange, ...codex } = createCodexSignIn(context, ports, {
     codexEnv: environments.codexEnv,
@@ -57,6 +64,7 @@ export function createSignIn(context: MainContext, ports: SignInPorts): SignIn {
       void attemptAsync(refreshAuthInfo);
       attempt(() => context.sendToPage('codex:session-ended'));
     },
+    onFound: () => void tellChange(),
   });
 
   const takeOver = createSessionTakeOver(context, ports, { session, status, codex });
@@ -108,6 +116,11 @@ export function createSignIn(context: MainContext, ports: SignInPorts): SignIn {
     claudeLoggedIn: () => status.claudeLoggedIn(),
     followClaude: status.followClaude,
     claudeAtWork: status.claudeAtWork,
+    claudePayer: status.claudePayer,
+    claudeRunEnv() {
+      const env = environments.claudeSpawnEnv({ CODEX_HOME: codexHome(context.profile) });
+      return status.paidBy() === 'key' ? { env, projectKey: '' } : withoutProjectKey(context.services, env);
+    },
     claudeOAuthToken: createKeychainReader(context.services),
     authInfo: () => authInfo,
     refreshAuthInfo,

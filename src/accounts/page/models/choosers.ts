@@ -1,11 +1,11 @@
 import { type MenuItem, showToast } from '../../../ui/page/index.ts';
 import { houseListing } from '../../catalog/catalog.ts';
-import { availableHouses } from '../../catalog/signed-in.ts';
 import type { ModelId } from '../../records.ts';
 import { showModelMenu, tick } from './menu.ts';
+import { settleNews } from './news.ts';
 import { outside } from './outside.ts';
 import { redrawModels, refreshModels } from './refresh.ts';
-import { appModel, MODEL_CATALOG, modelDisplayName, modelState } from './state.ts';
+import { appModel, houseChoices, MODEL_CATALOG, modelDisplayName, modelState } from './state.ts';
 
 const SIGN_IN_FIRST = 'Inicia sesión en una casa de IA primero';
 
@@ -13,6 +13,7 @@ const SIGN_IN_FIRST = 'Inicia sesión en una casa de IA primero';
 export function selectMainModel(id: ModelId): void {
   if (!id) return;
   modelState.choice.pickMainModel(id);
+  settleNews(id);
   redrawModels();
   void refreshModels();
   outside.updateAllPills();
@@ -31,7 +32,7 @@ export function selectHouseModel(houseId: string, id: ModelId): void {
 }
 
 export function openMainModelChooser(x: number, y: number, about?: HTMLElement): void {
-  const houses = availableHouses(MODEL_CATALOG, modelState.zuvAuth);
+  const houses = houseChoices();
   if (houses.length === 0) {
     showToast(SIGN_IN_FIRST);
     return;
@@ -47,7 +48,7 @@ export function openLoopModelChooser(
   current: ModelId | null,
   pick: (id: ModelId | null) => void,
 ): void {
-  const houses = availableHouses(MODEL_CATALOG, modelState.zuvAuth);
+  const houses = houseChoices();
   const head: MenuItem[] = [
     { label: `Modelo de la app (${modelDisplayName(appModel())})${tick(!current)}`, fn: () => pick(null) },
     { sep: true },

@@ -7,6 +7,7 @@ export {
   codexSelectedModel,
   effortOf,
   grokSelectedModel,
+  houseChoices,
   MODEL_CATALOG,
   modelDisplayName,
   modelName,

@@ -97,6 +97,45 @@ test('the main chooser offers the houses that are signed in, and a pick wakes th
   expect(await mainModel(opened)).toBe('gpt-5.5');
 });
 
+test('with the accounts service in use, the models of every house can be chosen', async () => {
+  const opened = await open();
+  await signIn(opened, [], { enabled: true, configured: true });
+  await opened.inside.evaluate(({ accounts }) => accounts.openMainModelChooser(40, 60));
+  expect(await labels(opened)).toEqual(['Claude › ✓', 'Codex ›', 'Grok ›']);
+  await choose(opened, 'Codex ›');
+  await choose(opened, 'GPT-5.4');
+  expect(await mainModel(opened)).toBe('gpt-5.4');
+});
+
+test('a main model that changes by itself is told until the user has been there, and returns while nobody looks', async () => {
+  const opened = await open({ stored: { selectedModel: 'gpt-5.4' } });
+  const { api, page } = opened;
+  const notices = () => page.locator('#notices').textContent();
+  await page.clock.install();
+  await signIn(opened, ['claude']);
+  const left = 'ChatGPT no tiene sesión: el modelo principal es ahora Opus 5, y volverá a ser GPT-5.4 cuando la tenga.';
+  await page.clock.runFor(60_000);
+  expect(await notices()).toBe(left);
+
+  await api.always('authInfo', { claude: { loggedIn: true }, codex: { loggedIn: true } });
+  await page.clock.runFor(4 * 60_000);
+  await expect.poll(notices).toMatch(/^ChatGPT vuelve a estar disponible/);
+  expect(await mainModel(opened)).toBe('gpt-5.4');
+  await page.keyboard.press('Shift');
+  await page.clock.runFor(9_000);
+  expect(await notices()).not.toBe('');
+  await page.clock.runFor(1_000);
+  expect(await notices()).toBe('');
+});
+
+test('the next start tells nothing again, whoever asks first for the live lists', async () => {
+  const opened = await open({ stored: { selectedModel: 'gpt-5.4', lastMainModel: 'claude-opus-5' } });
+  for (const lists of ['codexModels', 'grokModels', 'claudeModels'] as const) await opened.api.always(lists, []);
+  await opened.inside.evaluate(({ accounts }) => accounts.refreshModelCatalog());
+  await signIn(opened, ['claude']);
+  expect([await mainModel(opened), await opened.page.textContent('#notices')]).toEqual(['claude-opus-5', '']);
+});
+
 test("the chooser of an own model begins with the application's, and is flat without a choice of houses", async () => {
   const opened = await open();
   const openFor = async (...houses: string[]) => {

@@ -1,7 +1,8 @@
 import * as rules from '../../catalog/catalog.ts';
 import type { ModelChoice } from '../../catalog/choice.ts';
 import type { CatalogPass } from '../../catalog/live-lists.ts';
-import type { SignIns } from '../../catalog/signed-in.ts';
+import type { ModelNews } from '../../catalog/model-news.ts';
+import { availableHouses, type SignIns } from '../../catalog/signed-in.ts';
 import { ESFUERZO_FIJO } from '../../effort-levels.ts';
 import type { ModelId, SubscriptionsSafeState } from '../../records.ts';
 
@@ -10,6 +11,7 @@ export const MODEL_CATALOG = rules.createCatalog();
 /** Filled by `startModels`. */
 export const modelState = {} as {
   choice: ModelChoice;
+  news: ModelNews;
   catalogPass: CatalogPass;
   /** The last answer that said anything. */
   zuvAuth: SignIns;
@@ -21,6 +23,12 @@ export const modelState = {} as {
 
 /** Whether the accounts service is in use. Then every house runs on leased accounts, whoever is signed in here. */
 export const isServiceInUse = () => Boolean(modelState.service?.enabled && modelState.service.configured);
+
+/** The houses whose models can be chosen. The accounts service has accounts of every house but Gemini. */
+export function houseChoices(): rules.CatalogHouse[] {
+  if (!isServiceInUse()) return availableHouses(MODEL_CATALOG, modelState.zuvAuth);
+  return rules.housesOf(MODEL_CATALOG).filter(({ id }) => id !== 'gemini');
+}
 
 /** The model of every turn that has none of its own. */
 export const appModel = (): ModelId => modelState.choice.selectedModel;

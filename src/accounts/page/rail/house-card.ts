@@ -4,7 +4,15 @@ import { availableHouses } from '../../catalog/signed-in.ts';
 import { appModel, MODEL_CATALOG, modelName, modelState } from '../models/index.ts';
 import { outside } from './outside.ts';
 import { activeHouse, houseLabel, isUnfolded, pointedModel, railState } from './state.ts';
-import { levelOf, percentText, railMiniLine, resetText, type UsageWindow, usageWindows } from './usage-texts.ts';
+import {
+  levelOf,
+  PAID_BY_KEY,
+  percentText,
+  railMiniLine,
+  resetText,
+  type UsageWindow,
+  usageWindows,
+} from './usage-texts.ts';
 
 const part = (element: HTMLElement, name: string) => element.querySelector(`.rail-${name}`) as HTMLElement;
 
@@ -13,6 +21,12 @@ function signInLabel(house: PickHouse): string {
   if (house === 'openai') return 'Iniciar sesión con ChatGPT';
   return modelState.zuvAuth.grok?.installed ? 'Conectar Grok' : 'Instalar Grok';
 }
+
+const signInButton = (house: PickHouse) =>
+  create('button', { type: 'button', className: 'btn rail-sign-in' }, signInLabel(house));
+
+/** Whether a key in the user's environment pays for the house, and no subscription. */
+const isPaidByKey = (house: PickHouse) => house === 'claude' && modelState.zuvAuth.claude?.paidByKey === true;
 
 function needsSignIn(house: PickHouse): boolean {
   if (house === 'claude' && modelState.zuvAuth.claude?.refused) return true;
@@ -37,7 +51,8 @@ function openBody(house: PickHouse, shownModel: string): HTMLElement {
   const windows = usageWindows(house, railState.usage);
   const usage = part(body, 'usage');
   usage.classList.toggle('burning', house === 'claude' && railState.usage?.burn === true);
-  if (typeof windows === 'string') usage.append(create('p', { className: 'rail-note' }, windows));
+  if (isPaidByKey(house)) usage.append(create('p', { className: 'rail-note' }, PAID_BY_KEY), signInButton(house));
+  else if (typeof windows === 'string') usage.append(create('p', { className: 'rail-note' }, windows));
   else usage.append(...windows.map(windowElement));
   return body;
 }
@@ -48,7 +63,7 @@ export function houseCard(house: PickHouse): HTMLElement {
   card.dataset.house = house;
   if (needsSignIn(house)) {
     card.classList.add('signed-out');
-    card.replaceChildren(create('button', { type: 'button', className: 'btn rail-sign-in' }, signInLabel(house)));
+    card.replaceChildren(signInButton(house));
     return card;
   }
   const isActive = house === activeHouse();
@@ -63,6 +78,9 @@ export function houseCard(house: PickHouse): HTMLElement {
   fold.textContent = unfolded ? '▾' : '▸';
   const shownModel = modelName(pointedModel(house) ?? appModel());
   if (unfolded) card.append(openBody(house, shownModel));
-  else card.append(create('p', { className: 'rail-note' }, railMiniLine(house, shownModel, railState.usage)));
+  else {
+    const line = isPaidByKey(house) ? PAID_BY_KEY : railMiniLine(house, shownModel, railState.usage);
+    card.append(create('p', { className: 'rail-note' }, line));
+  }
   return card;
 }

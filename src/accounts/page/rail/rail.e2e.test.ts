@@ -61,6 +61,11 @@ test('each house shows its model and what is left, or its sign-in; the active on
   await api.emit('onAuthChanged');
   expect(await cards()).toContain('Iniciar sesión con Claude');
 
+  await api.always('authInfo', { ...EVERYONE, claude: { loggedIn: true, email: '', paidByKey: true } });
+  await api.emit('onAuthChanged');
+  const paidByKey = 'Sin suscripción: cada uso se cobra a la clave ANTHROPIC_API_KEY de tu entorno.';
+  expect(await cards()).toContain(`Claude | Opus 5 | Esfuerzo | Alto | ${paidByKey} | Iniciar sesión con Claude`);
+
   await api.always('authInfo', { claude: OUT, codex: IN, grok: { ...OUT, installed: true } });
   await api.emit('onAuthChanged');
   expect(await cards()).toEqual([

@@ -13,6 +13,8 @@ export interface UsageWindow {
 
 const GROK_CREDITS = 'Créditos de Grok Build';
 const GROK_SILENT = 'xAI no ha devuelto el porcentaje de la suscripción.';
+/** Anthropic bills such a key for each use. */
+export const PAID_BY_KEY = 'Sin suscripción: cada uso se cobra a la clave ANTHROPIC_API_KEY de tu entorno.';
 const NOT_YET = 'Uso aún no disponible.';
 
 const FEW_TOKENS = 100_000;

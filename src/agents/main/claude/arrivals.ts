@@ -1,9 +1,10 @@
 // What reaches a folder while its agent runs, as when he pulls. The CLI takes changed settings up within two seconds,
 // hooks and variables among them. But it first asks the hooks that it has, and any of them may refuse.
+import { ownSettings } from '../../../accounts/main/claude-settings.ts';
 import type { Environment } from '../../../base/main/services.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import { isNewer, type Version } from './choice.ts';
-import { type Further, ownSettings } from './key-guard.ts';
+import type { Further } from './key-guard.ts';
 import type { ClaudeRun } from './ports.ts';
 
 /** An older CLI may not know that hook, and then drops all settings that come with it. */

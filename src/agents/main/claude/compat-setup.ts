@@ -1,19 +1,16 @@
 // A compatible house's key never travels in an argument or a variable: the CLI reads it from a file of its own.
 import { basename, delimiter, dirname, join } from 'node:path';
+import { settingsIn } from '../../../accounts/main/claude-settings.ts';
 import { cliPaths } from '../../../accounts/main/cli-paths.ts';
-import {
-  inTurnScope,
-  sesionSuscripcion,
-  subscriptionsFolder,
-  type TurnScope,
-} from '../../../accounts/main/turn-scope.ts';
+import { placeClaude } from '../../../accounts/main/placed-claude.ts';
+import { inTurnScope, sesionSuscripcion, type TurnScope } from '../../../accounts/main/turn-scope.ts';
 import type { ProviderCredential } from '../../../accounts/records.ts';
 import { attempt, attemptAsync } from '../../../base/answer.ts';
 import type { Cancel } from '../../../base/clock.ts';
-import { type Fields, parseJson, recordOf } from '../../../base/json.ts';
+import { recordOf } from '../../../base/json.ts';
 import { readHeadUtf8 } from '../../../base/main/read.ts';
 import type { Environment, FileSystem, Services } from '../../../base/main/services.ts';
-import { PRIVATE, PRIVATE_FOLDER, writeFileWhole } from '../../../base/main/write.ts';
+import { PRIVATE, PRIVATE_FOLDER } from '../../../base/main/write.ts';
 import { MiB } from '../../../base/sizes.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import { claudeFolder } from '../../../workspaces/main/links/names.ts';
@@ -49,12 +46,6 @@ export function escribeTokenCompat(fs: FileSystem, file: string, key: string): v
   }
 }
 
-/** The user's own settings of the CLI, which keeps them in `folder`. */
-export function userSettings(fs: FileSystem, folder: string): Fields {
-  // Like the CLI, the trim takes off the mark that some editors put in front of a text.
-  return recordOf(parseJson(readHeadUtf8(fs, join(folder, 'settings.json'), MiB).trim()));
-}
-
 /**
  * Makes a plain path to the key's file. The CLI reads the key by a shell command, whose path may hold no blank and no
  * accent. A profile's often does: such a turn's folder gets a link of a plain name, while the key stays where it is.
@@ -65,18 +56,6 @@ function plainWayTo({ fs, folders }: Services, file: string) {
   const link = join(folder, 'turno');
   fs.symlinkSync(dirname(file), link);
   return { path: join(link, basename(file)), remove: () => fs.rmSync(folder, { recursive: true, force: true }) };
-}
-
-/**
- * The folder of the `claude` that the user's hooks find. It stays, for what a hook leaves running may ask for `claude`
- * long after the turn.
- */
-function programsForHooks({ services: { fs }, profile }: MainContext): string {
-  const folder = join(subscriptionsFolder(profile), 'programas');
-  const file = join(folder, 'claude');
-  const script = ownClaude(cliPaths.CLAUDE_BIN);
-  if (readHeadUtf8(fs, file) !== script) writeFileWhole(fs, file, script, PRIVATE_FOLDER);
-  return folder;
 }
 
 /** Renews the lease. Call it under the provider's lock. It never undoes a move to another account, nor makes one. */
@@ -148,11 +127,11 @@ export function createCompatSetups(context: MainContext, ports: SetupPorts) {
 
     try {
       escribe(firstKey);
-      const own = recordOf(userSettings(fs, claudeFolder(folders.home)).env) as Environment;
+      const own = recordOf(settingsIn(fs, claudeFolder(folders.home)).env) as Environment;
       const ownCommands = readHeadUtf8(fs, own.CLAUDE_ENV_FILE ?? '', MiB);
-      const programs = programsForHooks(context);
+      const programs = placeClaude(context, 'programas', ownClaude(cliPaths.CLAUDE_BIN));
       fs.writeFileSync(commandsFile, beforeCommands(Object.keys(own), programs) + ownCommands, { mode: PRIVATE });
-      const sealed = compat.entornoCompat(ports.signIn.codexEnv(), house, base);
+      const sealed = compat.entornoCompat(ports.signIn.claudeRunEnv().env, house, base);
       const withPrograms = (path?: string) => [programs, path].join(delimiter);
       const env = { ...sealed, PATH: withPrograms(sealed.PATH), CLAUDE_ENV_FILE: commandsFile };
       // The user's own search path is for what the CLI starts. The CLI itself may need a `node` that is not on it.

@@ -16,7 +16,7 @@ it.each<[string, boolean, Environment, Environment]>([
   ['on the local platform', true, {}, {}],
 ])('an agent may leave work in the background only where it is followed: %s', async (_, ZUV_LOCAL, own, expected) => {
   const t = await startClaudeDriver({ modes: { ZUV_LOCAL } });
-  t.ports.signIn.codexEnv = () => ({ PATH: t.world.env.PATH, [CEILING]: '5000', ...own }) as never;
+  t.ports.signIn.claudeRunEnv = () => ({ env: { PATH: t.world.env.PATH, [CEILING]: '5000', ...own } }) as never;
   await t.run('reply').result;
   const { args, env } = t.lastRun();
   const isOfCommands = ([name]: [string, unknown]) => /^BASH_|_BACKGROUND_|_BG_/.test(name);

@@ -4,6 +4,7 @@ import { quotaVerdict } from '../../../accounts/failures/quota.ts';
 import { esFalloDeSesion } from '../../../accounts/failures/session.ts';
 import { houseOf } from '../../../accounts/houses.ts';
 import { claudeProgram, cliPaths } from '../../../accounts/main/cli-paths.ts';
+import { sesionSuscripcion } from '../../../accounts/main/turn-scope.ts';
 import type { ModelId } from '../../../accounts/records.ts';
 import { attempt, attemptAsync } from '../../../base/answer.ts';
 import { textOf } from '../../../base/json.ts';
@@ -61,8 +62,11 @@ export function createClaudeDriver(context: MainContext, ports: ClaudePorts): Cl
   const { services } = context;
   const preparaCompat = createCompatSetups(context, ports);
 
-  const claudeReady = () =>
-    Promise.all([claudeProgram(), ports.choice.esperaEleccionClaude(), ports.esperaActualizacion('claude')]);
+  async function claudeReady(): Promise<void> {
+    await Promise.all([claudeProgram(), ports.choice.esperaEleccionClaude(), ports.esperaActualizacion('claude')]);
+    // A leased account pays for itself.
+    if (!sesionSuscripcion()?.cred) await ports.signIn.claudePayer();
+  }
 
   function launchFor(run: ClaudeRun, house: CompatModel | null, version: Version | null): Launch {
     if (!house) return launchClaude(context, ports, run, version);

@@ -5,13 +5,16 @@ import { subscriptionEnvForProvider } from '../../../accounts/main/credential-en
 import { credencialDeProveedor } from '../../../accounts/main/turn-scope.ts';
 import { attempt } from '../../../base/answer.ts';
 import { numberOf } from '../../../base/json.ts';
+import type { Environment } from '../../../base/main/services.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import type { ClaudeResumeEntry } from '../continuation/index.ts';
 import { CRUCE_MAX_MS, NOTA_REANUDA } from '../continuation/notes.ts';
+import { whenEnded } from '../processes/groups.ts';
 import { secretsOf, tokensOf, withoutSecrets } from '../secrets.ts';
 import { sayOfFolder } from './arrivals.ts';
 import type { Version } from './choice.ts';
 import { construyeArgs } from './cli-args.ts';
+import { writeCommandKey } from './command-key.ts';
 import type { CompatSetup } from './compat-setup.ts';
 import { archivoConsultas } from './consults.ts';
 import { failedStart, refusedContinuation } from './failures.ts';
@@ -62,28 +65,36 @@ export function launchClaude(
   const { model, noTools } = run;
   const consultFile = attempt(() => archivoConsultas(fs, profile, run.reqId || 'turno'));
   const followed = modes.ZUV_LOCAL;
-  const given = compat?.env ?? { ...ports.signIn.codexEnv(), ...subscriptionEnvForProvider('claude', modes) };
-  const env = {
+  const own = ports.signIn.claudeRunEnv();
+  const given = compat?.env ?? { ...own.env, ...subscriptionEnvForProvider('claude', modes) };
+  const env: Environment = {
     ...(followed ? given : inForeground(given)),
     ...UNTIL_DONE,
     ...(consultFile && { ZUV_CONSULTAS_FILE: consultFile }),
   };
   const { isForeign, further } = sayOfFolder(context, { folder, env, version, noTools });
-  const settings = compat ? undefined : keyGuard(context, env, further);
+  const needsKey = own.projectKey && !compat && !credential && !noTools;
+  const commandKey = needsKey ? writeCommandKey(context, own.projectKey, { folder, env, isForeign }) : undefined;
+  if (commandKey) env.CLAUDE_ENV_FILE = commandKey.file;
   const instructions = writeInstructions(context, system);
+  const removeFiles = () => {
+    commandKey?.remove();
+    instructions?.remove();
+  };
   const appendSysFile = instructions?.path;
-  const call = { model, noTools, appendSysFile, compat: compat?.args, settings, isForeign, followed, resume };
-  const args = construyeArgs(ports.effort, call);
   const prompt = entry ? entry.nota || NOTA_REANUDA : run.prompt;
   const hiding = (secrets: string[]) => (text: string) => withoutSecrets(text, [...(compat?.keys ?? []), ...secrets]);
   let child: ChildProcess;
   try {
+    const settings = compat ? undefined : keyGuard(context, env, further, commandKey);
+    const call = { model, noTools, appendSysFile, compat: compat?.args, settings, isForeign, followed, resume };
+    const args = construyeArgs(ports.effort, call);
     child = ports.processes.spawn(cliPaths.CLAUDE_BIN, args, { cwd: folder, env, detached: true });
   } catch (failure) {
-    instructions?.remove();
+    removeFiles();
     throw failedStart(fs, failure as Error, folder);
   }
-  if (instructions) child.once('exit', instructions.remove).once('error', instructions.remove);
+  whenEnded(child, removeFiles);
   return {
     child,
     folder,
@@ -94,7 +105,7 @@ export function launchClaude(
     account,
     isLeased: !!compat || !!credential,
     consultFile,
-    hideCredentials: hiding(secretsOf(env, credential)),
+    hideCredentials: hiding(secretsOf({ ANTHROPIC_API_KEY: own.projectKey, ...env }, credential)),
     hideTokens: hiding(tokensOf(env, credential)),
   };
 }

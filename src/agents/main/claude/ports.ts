@@ -44,7 +44,7 @@ export interface ClaudePorts {
   latency: Pick<Latency, 'marca'>;
   choice: Pick<ClaudeChoice, 'esperaEleccionClaude' | 'versionDeClaude'>;
   continuation: Pick<Continuation, 'resumeEntry' | 'apuntaSesionTurno'>;
-  signIn: Pick<SignIn, 'codexEnv' | 'followClaude'>;
+  signIn: Pick<SignIn, 'claudePayer' | 'claudeRunEnv' | 'followClaude'>;
   effort: Pick<Effort, 'esfuerzoDe'>;
   usage: Pick<Usage, 'noteRateLimit'>;
   wording: Pick<Wording, 'friendlyCliError'>;

@@ -33,12 +33,13 @@ export function startUnqueued(
   args: string[],
   cwd: string | undefined,
 ): ChildProcess {
-  const env = ports.signIn.codexEnv();
+  // Without tools, nothing in it has a use for the project's key.
+  const { env } = ports.signIn.claudeRunEnv();
   // It may outlive its turn, or have none. What a crash leaves of it goes with the turns' folders.
   const folder = join(turnsFolder(context.profile), `suelto-${randomHex(8)}`);
   const removeFolder = () => attempt(() => context.services.fs.rmSync(folder, { recursive: true, force: true }));
   try {
-    const settings = keyGuard(context, env, 'sin-hooks', folder);
+    const settings = keyGuard(context, env, 'sin-hooks', { folder });
     const child = ports.processes.spawn(cliPaths.CLAUDE_BIN, [...args, ...textOnly(settings)], {
       cwd,
       env,

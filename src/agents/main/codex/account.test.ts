@@ -18,6 +18,15 @@ describe('the account', () => {
     expect(() => logOf(context.profile)).toThrow('ENOENT');
   });
 
+  it('is told whether it was served, but not of a lease, and no tool signs it out', async () => {
+    const { play, playLeased, ports } = await bench();
+    await play('reply');
+    await play([{ do: 'failToStart', text: 'ERROR rmcp::transport: 401 Unauthorized' }]);
+    await playLeased('reply');
+    const told = await Promise.all(ports.signIn.followCodex.mock.calls.map(([run]) => run));
+    expect([told, ports.signIn.markCodexSignedOut.mock.calls]).toEqual([[true, false], []]);
+  });
+
   it.each<[string, Scenario, boolean, boolean]>([
     ['eventos', 'lostSession', true, true],
     ['stderr', [{ do: 'failToStart', text: 'ERROR codex_core::auth: 401 Unauthorized' }], true, false],

@@ -45,7 +45,7 @@ export function reportFailure(
         .map((event) => sanitizeProviderDiagnostic(conceal(event)).slice(0, LOGGED_EVENT_LENGTH)),
       stderr: sanitizedEnd(conceal(stderrError), LOGGED_STDERR_LENGTH),
     });
-  } else if (isCodexAuthError(errorBlob) && signIn.codexAuthGen() === authGen) {
+  } else if (authError && isCodexAuthError(errorBlob) && signIn.codexAuthGen() === authGen) {
     signIn.markCodexSignedOut();
   }
   // The last event says why the turn ended. Standard error also quotes what tools printed.

@@ -1,6 +1,7 @@
 // Runs one request on the Codex CLI. The CLI is started again only after a repair of its launcher: the agent had not
 // begun.
 import { brokenLauncherMsg } from '../../../accounts/failures/codex-wording.ts';
+import { subscriptionProviderIsActive } from '../../../accounts/main/turn-scope.ts';
 import { attemptAsync } from '../../../base/answer.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import type { RunResult } from '../../records.ts';
@@ -17,6 +18,8 @@ export interface CodexDriver {
   /** Runs a request. A failure is a result with `error`. Rejects only when the credential cannot be refreshed. */
   codexExec(run: CodexRun): Promise<RunResult>;
 }
+
+const wasServed = ({ aborted, error, errorBlob }: CodexOutcome) => !aborted && !error && !errorBlob;
 
 export function createCodexDriver(context: MainContext, ports: CodexDriverPorts): CodexDriver {
   async function runAfterRepair(call: CodexCall): Promise<CodexOutcome> {
@@ -45,7 +48,9 @@ export function createCodexDriver(context: MainContext, ports: CodexDriverPorts)
     async codexExec(run) {
       const authGen = ports.signIn.codexAuthGen();
       const call = beginCall(context, ports, run);
-      const outcome = await lastOutcome(call).finally(call.end);
+      const ending = lastOutcome(call).finally(call.end);
+      if (!subscriptionProviderIsActive('codex')) ports.signIn.followCodex(ending.then(wasServed, () => false));
+      const outcome = await ending;
       const { aborted, error, hadAction, actions, externalKill = false, safeToReplay = false } = outcome;
       if (aborted) return { text: '', tokens: 0, aborted, hadAction, actions, safeToReplay: !hadAction };
       if (error) return { text: '', tokens: 0, error, hadAction, externalKill, actions, safeToReplay };

@@ -19,7 +19,7 @@ export interface CodexDriverPorts extends Pick<AgentClis, 'esperaActualizacion'>
   processes: Pick<Processes, 'spawn' | 'segadoInmediato'>;
   slots: Pick<Slots, 'withSlot'>;
   latency: Pick<Latency, 'marca'>;
-  signIn: Pick<SignIn, 'codexRunEnv' | 'codexAuthGen' | 'markCodexSignedOut'>;
+  signIn: Pick<SignIn, 'codexRunEnv' | 'codexAuthGen' | 'followCodex' | 'markCodexSignedOut'>;
   codexHome: Pick<CodexHome, 'clampCodexEffort'>;
   codexUsage: Pick<CodexUsage, 'noteCodexLimit' | 'clearCodexLimit'>;
   continuation: Pick<Continuation, 'apuntaHiloTurno'>;

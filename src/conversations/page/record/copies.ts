@@ -8,6 +8,7 @@ import { lastIsUnanswered } from '../../unanswered.ts';
 import { waits } from '../../waits.ts';
 import { convOf, saveConversations } from '../chat-index.ts';
 import { clearSelection, createPanel } from '../grid/index.ts';
+import { agenteConModeloDeLaApp, ownModel } from '../model/index.ts';
 import type { ChatPanel } from '../panel.ts';
 import { chatState } from '../state.ts';
 import { showChat } from './bind.ts';
@@ -51,8 +52,11 @@ function acceptLines({ convId, history }: ChatPanel): void {
 
 export function duplicateChat(source: ChatPanel): void {
   if (refusedAsLoading([source])) return;
-  const copy = createPanel();
-  copy.history = duplicateHistory(toCopy(source));
+  const copy = Object.assign(createPanel(), {
+    history: duplicateHistory(toCopy(source)),
+    model: ownModel(source),
+    _modeloAppPendiente: source._modeloAppPendiente || agenteConModeloDeLaApp(source.convId) || undefined,
+  });
   void persistConversation(copy);
   takeAfter(copy, source);
   acceptLines(copy);

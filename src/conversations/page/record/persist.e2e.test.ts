@@ -152,6 +152,32 @@ test('what waits for the user in a chat waits in none of its copies', async () =
   expect(summaries).toEqual(['', '']);
 });
 
+test.each([
+  [{ model: 'gpt-5.5' }, 'gpt-5.5', 'Modelo: OpenAI GPT-5.5'],
+  [
+    { model: 'grok:grok-4.5', _modeloDeTarjeta: 'grok:grok-4.5', _modeloPropio: 'gpt-5.5' },
+    'gpt-5.5',
+    'Modelo: OpenAI GPT-5.5',
+  ],
+  [{ _modeloAppPendiente: true }, undefined, ''],
+])('a duplicate of an agent with %j runs on %s', async (source, model, pill) => {
+  const chat = await open({ panels: 1 });
+  await chat.load(0, 'a', talk('hola', 'a2'));
+  await chat.set(0, source);
+  await chat.act('duplicateChat', 0);
+  const [[copy]] = (await chat.api.calls('convUpsert')) as [[Conversation]];
+  expect(copy.model).toBe(model);
+  expect(await chat.panel(1).locator('xpath=..').locator('.model-pill').textContent()).toBe(pill);
+  const followsApp = await chat.inside.evaluate(
+    ({ conversations: { apuntaModelosDelPanel, chatState, agenteConModeloDeLaApp } }) => {
+      const panel = chatState.panels[1] as ChatPanel;
+      apuntaModelosDelPanel(panel);
+      return agenteConModeloDeLaApp(panel.convId);
+    },
+  );
+  expect(followsApp).toBe(model === undefined);
+});
+
 test('a copy does not wait after a restart either, which finds an older line in it', async () => {
   const chat = await open({ panels: 2 });
   const reply = (at: number) => ({ role: 'assistant', content: `a${at}`, appSummary: `Hecho ${at}`, appRk: `a|${at}` });

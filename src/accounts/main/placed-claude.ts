@@ -1,0 +1,16 @@
+import { join } from 'node:path';
+import { readHeadUtf8 } from '../../base/main/read.ts';
+import { PRIVATE_FOLDER, writeFileWhole } from '../../base/main/write.ts';
+import type { MainContext } from '../../bridge/main/context.ts';
+import { subscriptionsFolder } from './turn-scope.ts';
+
+/**
+ * Puts a script in the place of `claude`, for a search path, and answers its folder. It stays: what an agent leaves
+ * running may ask for `claude` long after the turn.
+ */
+export function placeClaude({ services: { fs }, profile }: MainContext, name: string, script: string): string {
+  const folder = join(subscriptionsFolder(profile), name);
+  const file = join(folder, 'claude');
+  if (readHeadUtf8(fs, file) !== script) writeFileWhole(fs, file, script, PRIVATE_FOLDER);
+  return folder;
+}

@@ -1,0 +1,52 @@
+// A key of the user's project in his environment. `claude` would have it pay for every agent, whoever is signed in. So
+// with a subscription it starts without the key, which then is for the agents' commands alone.
+import { delimiter } from 'node:path';
+import { attempt } from '../../../base/answer.ts';
+import { recordOf } from '../../../base/json.ts';
+import type { Environment, Services } from '../../../base/main/services.ts';
+import { shellWord } from '../../../base/paths.ts';
+import type { MainContext } from '../../../bridge/main/context.ts';
+import { ownSettings } from '../claude-settings.ts';
+import { cliPaths } from '../cli-paths.ts';
+import { placeClaude } from '../placed-claude.ts';
+import { ANTHROPIC, CLAUDE_ENDPOINT_ENV, PROJECT_KEY } from '../provider-variables.ts';
+
+export interface ClaudeEnvironment {
+  env: Environment;
+  /** What `env` no longer holds; empty where there is nothing to take out. */
+  projectKey: string;
+}
+
+const ELSEWHERE = [...CLAUDE_ENDPOINT_ENV, 'ANTHROPIC_AUTH_TOKEN'];
+const HERE: unknown[] = [undefined, '', ANTHROPIC, `${ANTHROPIC}/`];
+
+/** Whether the user has chosen another address or provider, which may need the key. */
+export function isElsewhere(services: Services, env: Environment): boolean {
+  const chosen = { ...env, ...recordOf(ownSettings(services, env).env) };
+  return ELSEWHERE.some((name) => !HERE.includes(chosen[name]));
+}
+
+/** Takes the key out, unless it has to stay. */
+export function withoutProjectKey(services: Services, env: Environment): ClaudeEnvironment {
+  const { ANTHROPIC_API_KEY: projectKey = '', ...rest } = env;
+  return projectKey.trim() && !isElsewhere(services, env) ? { env: rest, projectKey } : { env, projectKey: '' };
+}
+
+/** A `claude` among the commands is an agent, too. It keeps a key that they have chosen themselves. */
+const withoutKey = (program: string) => `#!/bin/sh
+case "$ANTHROPIC_BASE_URL" in
+  '' | ${ANTHROPIC} | ${ANTHROPIC}/) [ "$ANTHROPIC_API_KEY" != "$${PROJECT_KEY}" ] || unset ANTHROPIC_API_KEY ;;
+esac
+exec ${shellWord(program)} "$@"
+`;
+
+/** The folder of that `claude`, which is to lead the commands' search path. */
+export const claudeForCommands = (context: MainContext): string =>
+  placeClaude(context, 'sin-clave', withoutKey(cliPaths.CLAUDE_BIN));
+
+/** The environment of commands, where there is a subscription. */
+export function besideSubscription(context: MainContext, env: Environment): Environment {
+  const { projectKey } = withoutProjectKey(context.services, env);
+  const programs = projectKey && attempt(() => claudeForCommands(context));
+  return programs ? { ...env, [PROJECT_KEY]: projectKey, PATH: [programs, env.PATH].join(delimiter) } : env;
+}
