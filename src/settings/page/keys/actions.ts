@@ -1,12 +1,12 @@
 // What the three shortcuts do, and who comes first where one key has two meanings.
 
-import { areChatsWithinReach, chatView, dictateIntoField } from '../../../chat/page/index.ts';
+import { chatView, dictateIntoField } from '../../../chat/page/index.ts';
 import { requestNewPanel, viewWithKeys } from '../../../conversations/page/index.ts';
 import { onMac } from '../../../shell/page/index.ts';
-import { isPopupOpen, isShown } from '../../../ui/page/index.ts';
-import { ACTIONS, type Action, isBareKey, matchSc, SC_DEFAULTS, sameShortcut, shortcutText } from '../../shortcuts.ts';
+import { isShown } from '../../../ui/page/index.ts';
+import { ACTIONS, type Action, matchSc, SC_DEFAULTS, sameShortcut } from '../../shortcuts.ts';
 import { outside } from '../outside.ts';
-import { explainShortcut, startRecording } from './recording.ts';
+import { startRecording } from './recording.ts';
 import { loadShortcuts, SHORTCUTS } from './state.ts';
 import { isUndoKey, routeUndo, watchEdits } from './undo.ts';
 
@@ -29,34 +29,13 @@ function isStandardKey(action: Action, { key, code, metaKey, ctrlKey, altKey, sh
   return !isChosen(action) && matchSc(press, SHORTCUTS[action], onMac());
 }
 
-function close(): void {
-  if (isBareKey(SHORTCUTS.close) && areChatsWithinReach()) {
-    const undo = shortcutText({ meta: true, code: 'KeyZ' }, onMac());
-    explainShortcut('close', `${undo} en un campo vacío recupera el chat cerrado.`);
-  }
-  viewWithKeys()?.close?.();
-}
-
 function run(action: Action, event: KeyboardEvent): void {
   event.preventDefault();
   // Held down, the close key would run through every agent of the workspace.
   if (event.repeat) return;
   if (action === 'newPanel') requestNewPanel();
   else if (action === 'dictate') dictateIntoField();
-  else close();
-}
-
-/**
- * Whether the user writes a name or a draft. A close ends the chat's agent, so a bare key never closes in the middle of
- * that.
- */
-const isWriting = ({ target, key }: KeyboardEvent) =>
-  target instanceof HTMLInputElement ||
-  (target instanceof HTMLTextAreaElement && target.value !== '' && key !== 'Escape');
-
-function keepsItsMeaning(action: Action, event: KeyboardEvent): boolean {
-  const isFree = viewWithKeys()?.chat && !isPopupOpen() && !(action === 'close' && isWriting(event));
-  return isBareKey(SHORTCUTS[action]) && !isFree;
+  else viewWithKeys()?.close?.();
 }
 
 /**
@@ -65,7 +44,7 @@ function keepsItsMeaning(action: Action, event: KeyboardEvent): boolean {
  */
 function takeChosenKey(event: KeyboardEvent): void {
   const action = ACTIONS.find((action) => isChosenKey(action, event));
-  if (!action || keepsItsMeaning(action, event)) return;
+  if (!action) return;
   event.stopImmediatePropagation();
   run(action, event);
 }

@@ -136,19 +136,3 @@ test('a find that was closed does not stand between a draft and its undo', async
   for (const key of ['End', 'Control+f', 'x', 'Escape', 'Control+z', 's']) await page.keyboard.press(key);
   expect(await page.inputValue('textarea:focus')).toBe('uno doss');
 });
-
-test('the close key leaves a name that is being typed, and a draft, their plain keys', async () => {
-  const { page, inside, choose, inView, toast } = await open(['a', 'b', 'c']);
-  const closeWith = (code: string) =>
-    inside.evaluate(({ settings }, code) => Object.assign(settings.SHORTCUTS, { close: { code } }), code);
-  await closeWith('Escape');
-  await choose(2, 'ctxRename');
-  await page.keyboard.press('Escape');
-  await closeWith('KeyA');
-  await page.keyboard.type('una casa');
-  expect([await inView(), await page.inputValue('textarea:focus')]).toEqual([['a', 'b', 'c'], 'una casa']);
-
-  for (const key of ['Shift+Tab', 'a']) await page.keyboard.press(key);
-  expect(await inView()).toEqual(['a', 'c']);
-  expect(await toast()).toMatch(/«A» es el atajo de «Cerrar chat».*Ctrl\+W.*Ajustes → Atajos.*Ctrl\+Z/s);
-});

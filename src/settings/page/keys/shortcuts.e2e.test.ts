@@ -40,38 +40,35 @@ test('a recording waits for a real key, then shows it, stores it and tells the m
   expect(stored.newPanel).toEqual({ meta: true, ctrl: false, alt: false, shift: true, code: 'KeyK' });
 });
 
-test('a held key is neither recorded after it pressed the button, nor presses it after it was recorded', async () => {
-  const { page, api, hold, shown } = await open();
+test('a key that is needed elsewhere is refused with the reason, and the recording goes on', async () => {
+  const { page, api, hold, shown, toast } = await open();
   await api.emit('onOpenSettings', 'shortcuts');
   await page.focus('#scDictate');
-  for (const [key, text] of [
-    ['Enter', '…'],
-    ['Space', 'Space'],
-    ['Space', '…'],
-    ['Enter', 'Return'],
+  await hold('Enter');
+  for (const [key, reason] of [
+    ['Enter', '«Return» hace falta para escribir'],
+    ['x', '«X» hace falta para escribir'],
+    ['Control+f', '«Ctrl+F» ya es el atajo de «Buscar»'],
+    ['Control+w', '«Ctrl+W» ya es el atajo de «Cerrar chat»'],
   ] as const) {
-    await hold(key);
-    expect((await shown())[2]).toBe(text);
+    await page.keyboard.press(key);
+    expect([await toast(), (await shown())[2]]).toEqual([`${reason}. Prueba con otra combinación.`, '…']);
   }
+  await hold('F8');
+  expect([await shown(), await page.isVisible('#settings')]).toEqual([['Ctrl+T', 'Ctrl+W', 'F8'], true]);
 });
 
-test('as a shortcut, Escape still closes the window and the history first', async () => {
-  const { page, api, panels } = await open({ close: { code: 'Escape' } });
-  await api.emit('onOpenSettings', 'shortcuts');
-  await page.keyboard.press('Escape');
-  await page.click('#historyBtn');
-  await page.keyboard.press('Escape');
-  expect([await page.isVisible('#settings'), await page.isVisible('#historyList'), await panels()]).toEqual([
-    false,
-    false,
-    2,
-  ]);
-  await page.keyboard.press('Escape');
-  expect(await panels()).toBe(1);
+test('a letter that an earlier version took is a letter again, and that is told once', async () => {
+  const { page, toast, panels } = await open({ close: { code: 'KeyX' } });
+  expect(await toast()).toBe('«X» hace falta para escribir: el de «Cerrar chat» vuelve a ser Ctrl+W.');
+  await page.keyboard.type('xx');
+  expect([await panels(), await page.inputValue('textarea:focus')]).toEqual([2, 'xx']);
+  expect(await page.evaluate(() => JSON.parse(localStorage.shortcuts).close.code)).toBe('KeyW');
 });
 
 test.each<[string, (page: Page) => Promise<unknown>]>([
   ['Escape', (page) => page.keyboard.press('Escape')],
+  ['Tab', (page) => page.keyboard.press('Tab')],
   ['the cross', (page) => page.click('#setClose')],
   ['a click beside the window', (page) => page.mouse.click(5, 300)],
   ['another tab', (page) => page.click('#setTitle')],
@@ -100,13 +97,12 @@ test('a shortcut that cannot be stored says so', async () => {
   expect(await page.textContent('#toast')).toContain('No se pudo guardar el atajo');
 });
 
-test.each(['KeyF', 'KeyZ', 'KeyW', 'Equal', 'Enter'])('Ctrl+%s, once chosen, only opens a panel', async (code) => {
-  const { page, api, panels } = await open({ newPanel: { ctrl: true, code } });
+test('Ctrl+Enter, once chosen, opens a panel and sends nothing', async () => {
+  const { page, api, panels } = await open({ newPanel: { ctrl: true, code: 'Enter' } });
   const draft = page.locator('#panels textarea').nth(1);
   await page.keyboard.type('hola');
-  await page.keyboard.press(`Control+${code}`);
+  await page.keyboard.press('Control+Enter');
   expect([await panels(), await draft.inputValue(), await api.calls('requestTurn')]).toEqual([3, 'hola', []]);
-  expect(await page.locator('#zoomBadge, input:visible').count()).toBe(0);
 });
 
 test('the dictation key starts one dictation however long it is held', async () => {
