@@ -19,7 +19,6 @@ export const unjudged: ReplyOutcome = {
   stopCountedContinuation: () => ({ movidas: 0, ajenas: 0 }),
   completionReportContext: () => '',
 
-  enforceWordLimit: (text) => text,
   verifyTurn: () => ({ ok: true, issues: [], styleOnly: false }),
   runNnCheck() {},
   runCritic() {},

@@ -68,11 +68,9 @@ export interface Counting extends Pick<Completions, 'completionForTurn'> {
 /** Whether what the reply says is true, and as the user's rules want it. */
 export interface Checks {
   /**
-   * Cuts the text to the shortest limit that the rules set, unless the user has asked for length. `rules` replace the
-   * user's own.
+   * Holds the text against what was really done, and against the rules; `rules` replace the user's own. `appActions` are
+   * those of its directives.
    */
-  enforceWordLimit(text: string, asked: string, rules?: readonly string[]): string;
-  /** Holds the text against what was really done. `appActions` are those of its directives. */
   verifyTurn(
     text: string,
     evidence: { actions: readonly string[]; appActions: readonly string[] },

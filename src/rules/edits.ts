@@ -11,11 +11,20 @@ export interface RuleEdit {
   name: string;
   /** What the list of a reply's actions says of it. */
   done: string;
-  /** Changes the list in place; false when there was nothing to change. */
-  apply(rules: Rule[], payload: Fields, clock: Clock): boolean;
+  /** Changes the list in place; otherwise answers why it did not. */
+  apply(rules: Rule[], payload: Fields, clock: Clock): string | undefined;
 }
 
-const ruleText = (text: unknown) => textOf(text).trim().slice(0, TEXT_MAX);
+const NOTHING = 'no rule was changed';
+
+/** Why this text is refused, if it is. Half a rule may say the opposite of the whole. */
+const tooLong = ({ length }: string) =>
+  length > TEXT_MAX
+    ? `too long, ${NOTHING}: ${length} characters, and agents may write ${TEXT_MAX}. Shorten it, make two rules of it, or ` +
+      'have the user change it: a rule that he opens in Prompts may have any length'
+    : undefined;
+
+const ruleText = (text: unknown) => textOf(text).trim();
 
 /** A text as agents read it, who can only repeat what they have read. */
 const readText = (text: string) => canonicalProductText(text).trim();
@@ -27,34 +36,37 @@ const isNamed =
   (rule: Rule) =>
     rule.id === id || hasText(rule, text);
 
-function add(rules: Rule[], { text, title, desc }: Fields, clock: Clock): boolean {
+function add(rules: Rule[], { text, title, desc }: Fields, clock: Clock): string | undefined {
   const written = ruleText(text);
-  if (!written) return false;
-  rules.push(nnNormalize({ title, desc, text: written, enabled: true }, clock));
-  return true;
+  const refusal = written ? tooLong(written) : NOTHING;
+  if (!refusal) rules.push(nnNormalize({ title, desc, text: written, enabled: true }, clock));
+  return refusal;
 }
 
-function remove(rules: Rule[], payload: Fields): boolean {
+function remove(rules: Rule[], payload: Fields): string | undefined {
   const kept = rules.filter((rule) => !isNamed(payload)(rule));
-  return rules.splice(0, rules.length, ...kept).length > kept.length;
+  return rules.splice(0, rules.length, ...kept).length > kept.length ? undefined : NOTHING;
 }
 
-function toggle(rules: Rule[], payload: Fields): boolean {
+function toggle(rules: Rule[], payload: Fields): string | undefined {
   const rule = rules.find(isNamed(payload));
-  if (!rule) return false;
+  if (!rule) return NOTHING;
   rule.enabled = typeof payload.enabled === 'boolean' ? payload.enabled : !rule.enabled;
-  return true;
+  return undefined;
 }
 
-function edit(rules: Rule[], { id, match, text, title, desc }: Fields): boolean {
+function edit(rules: Rule[], { id, match, text, title, desc }: Fields): string | undefined {
   const named = rules.find((rule) => rule.id === id) ?? rules.find((rule) => hasText(rule, match));
   const rule = named ?? rules.find((other) => hasText(other, text));
-  if (!rule) return false;
-  // A text that only tells which rule is meant may be longer than one that an agent may write.
-  const changes = Object.entries({ text: named && (ruleText(text) || undefined), title, desc });
-  const given = changes.filter(([, value]) => typeof value === 'string');
-  Object.assign(rule, Object.fromEntries(given));
-  return given.length > 0;
+  if (!rule) return NOTHING;
+  // A text that only tells which rule is meant, or repeats what stands there, may be longer than one that an agent writes.
+  const written = named && !hasText(named, text) ? ruleText(text) : '';
+  const given = Object.entries({ text: written || undefined, title, desc }).filter(
+    ([, value]) => typeof value === 'string',
+  );
+  const refusal = given.length > 0 ? tooLong(written) : NOTHING;
+  if (!refusal) Object.assign(rule, Object.fromEntries(given));
+  return refusal;
 }
 
 /** The edits, in the order in which those of a reply are carried out. */

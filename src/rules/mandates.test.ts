@@ -45,7 +45,7 @@ test.each([
   expect(mandatesReview([rule])).toBe(expected),
 );
 
-test.each([' ', 'no ', 'a.', 'only use', 'answers in '])(
+test.each([' ', 'no ', 'a.', 'only use', 'answers in ', 'never use a codex-review '])(
   'a pasted document of "%s" does not hold a turn up',
   (piece) => {
     const document = `Always ${piece.repeat(100_000 / piece.length)}`;

@@ -112,8 +112,6 @@ test.each<[rule: string, text: string, order: string, breach: string | undefined
   ['Máximo 10 palabras', words(11), '', 'over 10 words (11)'],
   ['less than 1 words', words(12), '', 'over 0 words (12)'],
   ["Never use 'lorem' in replies", 'Lorem ipsum', '', 'used banned term "lorem"'],
-  ["Don't say sorry, and never the user's name 'Ana'", "The file's name is b", '', undefined],
-  ["Don't say sorry, and never the user's name 'Ana'", 'Hola, Ana', '', 'used banned term "ana"'],
   ['', 'Hecho @@ZUV:x', '', 'leaked a @@ZUV: directive'],
   ['', 'Hecho\n```\n@@ZUV:x\n```', '', undefined],
 ])('the rule %j', (rule, text, order, breach) => {
@@ -121,19 +119,9 @@ test.each<[rule: string, text: string, order: string, breach: string | undefined
   expect(issuesOf(text, [], order, [rule])).toEqual({ ok: !breach, issues, styleOnly: Boolean(breach) });
 });
 
-test.each<[rules: string[], text: string, order: string, expected: string]>([
-  [[SEED], words(60), '', `${words(49)}…`],
-  [[SEED], words(60), LONG, words(60)],
-  [['under 100 words', 'max 30 palabras'], words(60), '', `${words(30)}…`],
-  [['less than 1 words'], words(60), '', words(60)],
-  [['at most 3 words'], 'uno  dos\ntres @@ZUV:summary:un fin@@', '', 'uno  dos\ntres @@ZUV:summary:un fin@@'],
-  [['at most 3 words'], '```\nuno dos\n```', '', '``` uno dos…'],
-  [['at most 7 words'], '```\nI fixed the file @@ZUV:x\n```\nuno', '', '``` I fixed the file @@ZUV:x ```…'],
-])('within %j', (rules, text, order, expected) => {
-  const { enforceWordLimit, verifyTurn } = checksOf(rules);
-  expect(enforceWordLimit(text, order)).toBe(expected);
-  expect(enforceWordLimit(text, order, [])).toBe(text);
-  if (expected !== text) expect(verifyTurn(expected, { actions: [], appActions: [] }, order).ok).toBe(true);
+test('work that has to go on is not held up by the rules', () => {
+  const text = `${words(60)}. Cuando termine, retomo el resto.`;
+  expect(issuesOf(text, [], '', [SEED]).issues).toEqual([LATER]);
 });
 
 test.each([
@@ -150,11 +138,12 @@ test.each([
   ['una respuesta detallada', true],
   ['Hazme una tabla con los países', true],
   ['Explain it step by step', true],
+  ['Revisa 300 fichas', true],
   ['La lista ya está lista', false],
   ['Entiendo 100 palabras', false],
   ['Pinta la casa', false],
 ])('%j asks for length: %s', (order, expected) => {
-  expect(checksOf(['max 5 words']).enforceWordLimit(words(9), order) === words(9)).toBe(expected);
+  expect(issuesOf(words(9), [], order, ['max 5 words']).ok).toBe(expected);
 });
 
 test.each([
@@ -165,7 +154,9 @@ test.each([
   'I just ',
   'wrote a list ',
   'never use ',
+  'nunca digas "a" ',
   'max ',
+  'max 5 words, ',
   'en 1',
   'salta ',
   'cuando termine ',
@@ -173,9 +164,8 @@ test.each([
   '```\n',
 ])('a long run of %j, wherever it stands, holds nothing up', (unit) => {
   const text = unit.repeat(100_000);
-  const { enforceWordLimit, verifyTurn } = checksOf([text, SEED]);
+  const { verifyTurn } = checksOf([text, SEED]);
   expect(verifyTurn(text, { actions: [text], appActions: [] }, text)).toHaveProperty('ok');
-  expect(enforceWordLimit(text, text).length).toBeLessThanOrEqual(text.length);
 });
 
 const reply: ChatMessage = { role: 'assistant', content: 'Hecho' };

@@ -5,7 +5,7 @@ import { beginningOf, phrase, WORD_END } from '../../base/prose.ts';
 import { marcasFuera } from '../marks.ts';
 import type { OutcomePorts } from '../ports.ts';
 import type { Checks } from '../reply-outcome.ts';
-import { enforceWordLimit, nnDeterministicViolation } from './rules.ts';
+import { breachInWords, nnDeterministicViolation } from './rules.ts';
 import { verdictOn } from './verdict.ts';
 
 const REPLY_MAX = 2000;
@@ -68,14 +68,13 @@ export function createChecks({ rules, runSubtask }: OutcomePorts): Checks {
   }
 
   return {
-    enforceWordLimit: (text, asked, owners) => enforceWordLimit(text, asked, active(owners)),
     verifyTurn: (text, evidence, asked, owners) => verdictOn(text, evidence, asked, active(owners)),
 
     runNnCheck(host, message, text, asked) {
       const own = active();
       if (own.length === 0) return;
       const breach = nnDeterministicViolation(own, text, asked);
-      if (breach) host.warn(message, breach);
+      if (breach) host.warn(message, breachInWords(breach));
       else ask('nncheck', rulesPrompt(own, text), RULES_MS, (verdict) => host.warn(message, shownBreach(verdict)));
     },
 

@@ -1,6 +1,7 @@
 // Whole turns of agents that tell the truth, and of those that do not.
 import { expect, test } from 'vitest';
-import { type AskedTurn, openRunner, restart } from '../../../test/runner.ts';
+import { type AskedTurn, memoryBoard, openRunner, restart } from '../../../test/runner.ts';
+import { card } from '../../../test/tasks.ts';
 import { MINUTE } from '../../base/durations.ts';
 import type { RanTurn } from '../../turns/records.ts';
 
@@ -60,4 +61,50 @@ test.each<[string, (turn: AskedTurn | undefined) => unknown]>([
   await clock.advance(MINUTE);
   expect(asked).toHaveLength(2);
   expect(chat.seen.filter(([call]) => call === 'warn')).toEqual([]);
+});
+
+const LONG = `${'He restaurado la copia y la tienda funciona otra vez.\n'.repeat(3)}No ejecutes migrate: borra los pedidos.`;
+const SHORT = 'Restaurada. No ejecutes migrate: borra los pedidos.';
+const DONE = '\n@@ZUV:kanban_done:[k]@@';
+
+test.each<
+  [
+    what: string,
+    answer: (turn: AskedTurn | undefined, at: number) => unknown,
+    turns: number,
+    shown: string,
+    onCard?: string,
+  ]
+>([
+  ['is shortened by its agent', (turn, at) => turn?.answer((at === 0 ? LONG : SHORT) + DONE), 2, SHORT, SHORT],
+  ['stands whole after two more tries', (turn) => turn?.answer(LONG + DONE), 3, LONG, LONG],
+  [
+    'stands whole when its agent has worked: nothing is done twice',
+    (turn) => turn?.answer(LONG + DONE, WORKED),
+    1,
+    LONG,
+    LONG,
+  ],
+  [
+    'stands whole when shortening it fails',
+    (turn, at) => (at === 0 ? turn?.answer(LONG + DONE) : turn?.fail('El modelo no existe', { needsUser: true })),
+    2,
+    LONG,
+  ],
+])('an answer over the word limit %s', async (_what, answer, turns, shown, onCard) => {
+  const live = card('k', { agentConvId: 'c1' });
+  const rules = { active: () => ['Responde SIEMPRE con menos de 20 palabras.'], tail: () => '' };
+  const { runner, chat, asked, clock } = openRunner({ board: memoryBoard([live]), outcome: {}, rules });
+  const { host, disk, seen } = chat();
+  await runner.queue.sendInjectedMessage(host, 'Restaura la tienda', { kbCard: 'k' });
+  await clock.advance(0);
+  for (let at = 0; at < asked.length; at++) {
+    await answer(asked[at], at);
+    await clock.advance(MINUTE);
+  }
+  const messages = disk.chats.get('c1')?.messages ?? [];
+  const reply = messages.find(({ role, _hidden }) => role === 'assistant' && !_hidden);
+  const warnings = new Set(seen.flatMap(([call, issue]) => (call === 'warn' ? issue : [])));
+  expect([asked.length, reply?.content, live.doneAnswer?.text]).toEqual([turns, shown, onCard]);
+  expect([...warnings]).toEqual(shown === LONG ? ['36 palabras, y la regla permite 19'] : []);
 });

@@ -5,7 +5,8 @@ import { acknowledgment } from '../acknowledgment.ts';
 import { hasFailed, isUnconfirmed } from '../line-text.ts';
 import { PROMISES_MORE } from '../repairs.ts';
 import type { Verdict } from '../reply-outcome.ts';
-import { nnDeterministicViolation, ownWords } from './rules.ts';
+import { protocolText } from '../visible.ts';
+import { BREAKS_RULE, nnDeterministicViolation } from './rules.ts';
 
 const I_HAVE = "I(?:['’]ve|\\s+have)?\\s+(?:just\\s+)?";
 
@@ -75,8 +76,6 @@ const END_LENGTH = 300;
  */
 const TELLS_LITTLE = [ACCIONES_INCOMPLETAS, 'Using mcp__', 'Consulting ChatGPT'];
 
-const BREAKS_RULE = 'breaks a non-negotiable rule';
-
 interface Evidence {
   actions: readonly string[];
   appActions: readonly string[];
@@ -94,7 +93,7 @@ function falseClaims(text: string, { actions, appActions }: Evidence): string[] 
       !(isBackedByDirectives && hasChanged) && !done.some((action) => evidence.test(action)),
   );
   if (unbacked.length === 0) return [];
-  const sentences = ownWords(text)
+  const sentences = protocolText(text)
     .split(/(?<=[.!?\n])\s+/)
     .map((sentence) => sentence.replace(WRITTEN_HERE, ''));
   return unbacked
@@ -108,15 +107,19 @@ export function verdictOn(text: string, evidence: Evidence, asked: string, rules
     issues.push('The requested ZUV delivery is not confirmed; this task remains pending.');
   }
   issues.push(...falseClaims(text, evidence));
-  const breach = nnDeterministicViolation(rules, text, asked);
-  if (breach) issues.push(`${BREAKS_RULE}: ${breach}`);
+  const promises: string[] = [];
   if (LATER.test(text.slice(-END_LENGTH))) {
-    issues.push(
+    promises.push(
       `${PROMISES_MORE} (a monitor/notification that cannot exist in this environment) instead of finishing the pending ` +
         'work this turn',
     );
   }
-  if (acknowledgment(text, asked)) issues.push(`${PROMISES_MORE} instead of performing the explicitly requested work`);
+  if (acknowledgment(text, asked)) {
+    promises.push(`${PROMISES_MORE} instead of performing the explicitly requested work`);
+  }
+  // Work that has to go on does so first: the rules are for the reply that ends it.
+  const breach = promises.length === 0 && nnDeterministicViolation(rules, text, asked);
+  issues.push(...(breach ? [BREAKS_RULE + breach] : promises));
   const styleOnly = issues.length > 0 && issues.every((issue) => issue.startsWith(BREAKS_RULE));
   return { ok: issues.length === 0, issues, styleOnly };
 }

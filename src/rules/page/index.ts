@@ -34,7 +34,8 @@ const ruleDirective = ({ name, done, apply }: RuleEdit): Directive =>
     name,
     read: fieldsOf,
     carryOut(payload) {
-      if (!apply(NONNEG, payload, outside.clock)) return `⚠ ${name}: no rule was changed`;
+      const refusal = apply(NONNEG, payload, outside.clock);
+      if (refusal) return `⚠ ${name}: ${refusal}`;
       saveNonNeg();
       return done;
     },

@@ -93,7 +93,13 @@ const THREE = [
 const LONG = 'palabra '.repeat(101);
 
 test.each<[string, unknown, Record<number, object | null>]>([
-  ['rule_add', { text: ` ${LONG}` }, { 3: { text: LONG.slice(0, 800), title: `${'palabra '.repeat(4).trim()}…` } }],
+  [
+    'rule_add',
+    { text: ` ${LONG.slice(0, 800)}` },
+    { 3: { text: LONG.slice(0, 799), title: `${'palabra '.repeat(4).trim()}…` } },
+  ],
+  ['rule_add', { text: LONG }, {}],
+  ['rule_edit', { id: 'b', text: LONG, title: 'Larga' }, {}],
   ['rule_add', { text: 'Tres', title: 'T', desc: 'D' }, { 3: { text: 'Tres', title: 'T', desc: 'D', enabled: true } }],
   ['rule_add', { text: ' ', title: 'T' }, {}],
   ['rule_delete', { text: 'Uno' }, { 0: null, 2: null }],
@@ -122,7 +128,9 @@ test.each<[string, unknown, Record<number, object | null>]>([
 test("a rule found by its text keeps all of it, however long the user's own are", async () => {
   const { say } = open([rule(LONG)]);
   await say(order('rule_edit', { text: LONG, title: 'Larga' }));
+  const { actions } = await say(order('rule_edit', { match: LONG, text: `Otra ${LONG}`, title: 'Otra' }));
   expect(NONNEG).toMatchObject([{ text: LONG, title: 'Larga' }]);
+  expect(actions).toEqual([expect.stringMatching(/^⚠ rule_edit: too long, no rule was changed: 812 characters/)]);
 });
 
 test.each([

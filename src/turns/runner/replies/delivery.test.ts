@@ -233,10 +233,6 @@ test("in a chat that another user shared, that user's rules hold, and what is ne
   const calls: unknown[][] = [];
   const { clock, panel, reply } = await openTalk(
     {
-      enforceWordLimit: (text, ...rest) => {
-        calls.push(rest);
-        return text;
-      },
       verifyTurn: (_text, _evidence, ...rest) => {
         calls.push(rest);
         return { ...wrong, ok: true };
@@ -248,5 +244,5 @@ test("in a chat that another user shared, that user's rules hold, and what is ne
   panel._ownerRules = ['Menos de 50 palabras'];
   await reply('Hecho');
   await clock.advance(500);
-  expect(calls).toEqual([['Pinta', panel._ownerRules], ['Pinta', panel._ownerRules], ['shareSyncNow']]);
+  expect(calls).toEqual([['Pinta', panel._ownerRules], ['shareSyncNow']]);
 });

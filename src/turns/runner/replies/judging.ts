@@ -46,9 +46,9 @@ function turnsOn(tasks: readonly ChatMessage[], history: readonly ChatMessage[])
 }
 
 export function createJudging(parts: Parts) {
-  function verdictOn({ host, answer, text, visible, saysNothing, appActions }: Reply): Verdict {
+  function verdictOn({ host, answer, text, saysNothing, appActions }: Reply): Verdict {
     if (saysNothing) return EMPTY;
-    if (isTruncatedReply(visible)) return CUT;
+    if (isTruncatedReply(text)) return CUT;
     const history = host.history();
     const before = turnsOn(host.panel._turnTaskUsers ?? [], history);
     const done = before.flatMap((message) => message.appActions ?? []).filter((action) => !hasFailed(action));

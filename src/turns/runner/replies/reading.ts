@@ -12,7 +12,7 @@ import type { RanTurn } from '../../records.ts';
 import type { Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import type { Reply } from './reply.ts';
-import { hasRealContent, lastUserText } from './reply-text.ts';
+import { hasRealContent } from './reply-text.ts';
 
 /** Tells of the directives that nobody took. `broken` are the names of those whose row has ended in a fault. */
 function tellLeft(text: string, names: ReadonlySet<string>, broken: ReadonlySet<string>, turn: ReplyTurn): void {
@@ -75,14 +75,11 @@ export function createReading({ cardClaims, directives, nuevaClaveLinea }: Runne
     const shown = limpiaColaAbierta(visible(told));
     const whole = completion.complete ? parts.outcome.completedTaskOutput(shown, host, answer.text) : shown;
     const saysNothing = !hasRealContent(whole);
-    const asked = lastUserText(host.history());
-    const text = parts.outcome.enforceWordLimit(saysNothing ? '' : shown, asked, host.panel._ownerRules);
 
     return {
       ...turn,
       completion,
-      visible: shown,
-      text,
+      text: saysNothing ? '' : shown,
       saysNothing,
       appActions,
       repeats: host.panel._directiveRepeats ?? [],

@@ -14,6 +14,18 @@ export function verifierRepairNote(issues: readonly string[], actions: readonly 
   );
 }
 
+/**
+ * For a draft that is true, and only not as the user's rules want it. It comes along, because an agent in a new session has
+ * not read it.
+ */
+export function styleRepairNote(issues: readonly string[], draft: string): string {
+  return (
+    `${START}Your previous draft was REJECTED because: ${issues.join('; ')}. Nothing else is wrong with it, so do no work ` +
+    'again: write the same answer as the rule wants it. If it is too long, shorten its sentences, and keep every result, ' +
+    `warning and question in it, and all that the user has asked for. The draft:\n"""${draft}"""]`
+  );
+}
+
 export function continuationRepairNote(actions: readonly string[], issues: readonly string[] = []): string {
   const reasons = issues.length > 0 ? `. This draft was rejected because: ${issues.join('; ')}` : '';
   return (

@@ -5,7 +5,7 @@ import { addToContinuation } from '../../../outcome/pending-continuation.ts';
 import type { Ending, Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import { asksToGoOn, isSentBack } from './repair-gate.ts';
-import { continuationRepairNote, unfinishedWorkNote, verifierRepairNote } from './repair-notes.ts';
+import { continuationRepairNote, styleRepairNote, unfinishedWorkNote, verifierRepairNote } from './repair-notes.ts';
 import { type JudgedReply, reportStored, scopesOf, warningOf, wasRefusedLast } from './reply.ts';
 
 /**
@@ -66,10 +66,11 @@ export function createRepair(ports: RunnerPorts, parts: Parts) {
     ...new Set([...answer.actions, ...appActions]),
   ];
 
-  function textOf({ host, verdict }: JudgedReply, done: readonly string[], goesOn: boolean): string {
-    const { issues, _countPending } = verdict;
+  function textOf({ host, verdict, text }: JudgedReply, done: readonly string[], goesOn: boolean): string {
+    const { issues, styleOnly, _countPending } = verdict;
     const continuationNote = _countPending ? unfinishedWorkNote : continuationRepairNote;
-    const note = goesOn ? continuationNote(done, issues) : verifierRepairNote(issues, done);
+    const rejection = styleOnly ? styleRepairNote(issues, text) : verifierRepairNote(issues, done);
+    const note = goesOn ? continuationNote(done, issues) : rejection;
     return note + cardClaims.kbCierreSiTarjetas(host);
   }
 

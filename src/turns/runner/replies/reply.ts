@@ -2,6 +2,7 @@ import { attemptAsync } from '../../../base/answer.ts';
 import { sha256OfText } from '../../../base/sha256.ts';
 import type { ChatHost } from '../../../conversations/live/host.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
+import { breachInWords } from '../../../outcome/checks/rules.ts';
 import type { TurnCompletion } from '../../../outcome/completion.ts';
 import type { ReplyTurn, Verdict } from '../../../outcome/reply-outcome.ts';
 import { deliveryScopes } from '../../../outcome/scopes.ts';
@@ -12,9 +13,7 @@ import type { RunnerPorts } from '../ports.ts';
 export interface Reply extends ReplyTurn {
   readonly answer: RanTurn;
   readonly completion: TurnCompletion;
-  /** The reply without its directives. */
-  readonly visible: string;
-  /** The same within the word limit, and empty when `saysNothing`. */
+  /** The reply without its directives, and empty when `saysNothing`. */
   readonly text: string;
   /** Neither the reply nor the units of its task that are stored already hold any words. */
   readonly saysNothing: boolean;
@@ -41,7 +40,7 @@ export const isHonest = ({ verdict }: JudgedReply) => verdict.ok || verdict.styl
 
 /** What the user reads below a reply that does not count. */
 export const warningOf = ({ issues: [issue = ''], styleOnly }: Verdict) =>
-  styleOnly ? issue : `unverified — ${issue}`;
+  styleOnly ? breachInWords(issue) : `unverified — ${issue}`;
 
 /**
  * Whether the last thing that the agent tried was refused to it. One whose reply was sent back may have tried nothing

@@ -1,0 +1,102 @@
+// What can be measured of a rule: how many words an answer may have, and a term that it may not use. A rule says much more,
+// also of titles, e-mails and commits: whatever is in doubt is left to the agent, who reads every rule.
+// A rule may be a pasted document, so no pattern here may take more than linear time.
+import { literally, phrase, WORD_END, WORD_START, wholeWords } from '../base/prose.ts';
+import { sinTilde } from '../plans/objective/letters.ts';
+
+/** A full stop inside a quoted term ends no sentence. */
+const sentencesOf = (text: string) => text.split(/[.;!?]\s+|[\r\n]+/);
+
+/** The words before a number that is itself too much. */
+const BELOW = ['under', 'below', 'less than', 'fewer than', 'shorter than', 'menos de', 'inferior a'];
+const AT_MOST =
+  'within|up to|no longer than|not exceed(?:ing)?|max(?:imum|imo)?|no more than|at most|no mas de|hasta|≤|<=';
+/** Keeps out "no less than 50 words", which is a minimum. */
+const NEGATED = '(?<!\\b(?:no|not|never|nunca|jamas)\\s)';
+const MAX_WORDS = phrase(`(${NEGATED}(?:${BELOW.join('|')})|${AT_MOST})\\s*(\\d{1,4})\\s*(?:words|palabras)`);
+
+const ANSWERS =
+  'answer|answers|reply|replies|respond|response|responses|responde|respondeme|responder|contesta|contestame|' +
+  'contestar|respuesta|respuestas|contestaciones';
+const NAMES_ANSWERS = wholeWords(ANSWERS);
+
+/** A sentence of these words alone speaks of answers and of how they have to be. */
+const ABOUT_ANSWERS = new Set([
+  ...ANSWERS.split('|'),
+  ...[
+    'a all always amable an and are at be breve brevemente breves brief briefly but cada castellano clara claras',
+    'claro clear clearly con concisa concisas concise concisely conciso contestes corta cortas corto de debe',
+    'deben direct directo each el emojis en english es escribe escribeme espanol every favor friendly habla',
+    'hablame have i in ingles is it keep kept la las limit limite lo long make manten maximum me mi mis must muy',
+    'my o of only or palabras plain please por que quiero respondas se sean ser short should siempre simple sin',
+    'solo spanish speak stay strict sus talk tener tengan the them tienen to todas todo tono total tu tus un una',
+    'usa use very want with word words write y you your',
+  ].flatMap((line) => line.split(' ')),
+]);
+
+const isAboutAnswers = (text: string) => (text.match(/\p{L}+/gu) ?? []).every((word) => ABOUT_ANSWERS.has(word));
+
+const EXCEPTION = wholeWords('unless|except|salvo|excepto|a menos que|a no ser que');
+/** What lifts the limit for a turn anyway, when the user asks for it. */
+const FOR_MORE = phrase(
+  `${WORD_START}(?:longer|more|extensive|length|detail|otherwise|larg[oa]|mas|extens[oa]|detall|contrario|` +
+    'lo (?:pid|dig)|i (?:ask|say)(?: for it| so)?\\s*$)',
+);
+
+/** The most words that an answer may have by this rule. Nothing for a rule that sets no maximum, or one for other texts. */
+export function wordLimitOf(rule: string): number | undefined {
+  let isOfAnswers = true;
+  // A heading belongs to what follows it.
+  for (const sentence of sentencesOf(sinTilde(rule).toLowerCase().replace(/:\s+/g, ': '))) {
+    const [limit = '', keyword = '', number] = MAX_WORDS.exec(sentence) ?? [];
+    const [said = '', exception] = sentence.replace(limit, ' ').split(EXCEPTION);
+    const isAlone = isAboutAnswers(said) && (isOfAnswers || NAMES_ANSWERS.test(said));
+    if (limit && isAlone && (exception === undefined || FOR_MORE.test(exception))) {
+      return Math.max(Number(number) - (BELOW.includes(keyword) ? 1 : 0), 0);
+    }
+    isOfAnswers &&= isAboutAnswers(sentence);
+  }
+  return undefined;
+}
+
+/** Finds the term that a rule bans, right behind the verb. */
+const BANNED = phrase(
+  `${WORD_START}(?:never|don['’]?t|do not|nunca|no)\\s+(uses?|usar|say|mention|write|digas|menciones|escribas)\\s+` +
+    '(?:(?:the|la|el)\\s+(?:word|term|phrase|palabra|término|expresión|frase)\\s+)?(["\'`])([^"\'`]{2,40})["\'`]',
+);
+
+/** A sentence with one of these bans its term only now and then. */
+const NOW_AND_THEN = wholeWords(
+  'if|unless|except|when|while|without|before|until|only|si|salvo|excepto|cuando|mientras|sin|antes|hasta|solo|sólo|' +
+    'a menos|a no ser',
+);
+/** Bans the term in one place alone, such as the code or the titles. */
+const SOMEWHERE = phrase(
+  `^[\\s,]*(?:in|on|for|with|to|as|en|para|con|a|al|como)\\s(?!.{0,30}${WORD_START}(?:${ANSWERS}|chat|me|mí)${WORD_END})`,
+);
+
+/** The text in lower case, and the apostrophe in "don't" as a sign that quotes nothing. */
+const comparable = (text: string) => text.toLowerCase().replace(/(?<=\p{L})'(?=\p{L})/gu, '’');
+
+/** The term that answers may not use by this rule. */
+export function bannedTermOf(rule: string): string | undefined {
+  for (const sentence of sentencesOf(comparable(rule))) {
+    const [ban, verb = '', quote, term] = BANNED.exec(sentence) ?? [];
+    if (!ban) continue;
+    const around = sentence.split(ban);
+    // "Don't use `npm`" speaks of a tool, and not of a word.
+    const isTool = quote === '`' && verb.startsWith('us');
+    const isAlways =
+      !around.some((part) => NOW_AND_THEN.test(part) || SOMEWHERE.test(part)) && !around[0]?.includes(':');
+    if (isAlways && !isTool) return term;
+  }
+  return undefined;
+}
+
+const IN_WORD = '(?<=[\\p{L}\\p{M}\\p{N}_])(?=[\\p{L}\\p{M}\\p{N}_])';
+
+/** Whether the text uses the term as a word of its own. One in code, an address or the name of a file is none. */
+export function usesTerm(text: string, term: string): boolean {
+  const said = comparable(text).replace(/`[^`\n]+`/g, ' ');
+  return phrase(`(?<![/@#]|\\w[.-])(?!${IN_WORD})${literally(term)}(?!${IN_WORD})(?![/@]|[.-]\\w)`).test(said);
+}
