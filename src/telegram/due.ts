@@ -26,7 +26,7 @@ export interface DueReply {
 
 /** How the whole chat stands. */
 interface ChatRest {
-  /** Whether nothing works in it. Otherwise its end may still change. */
+  /** Whether nothing works in it, and no note waits with which its task goes on. Otherwise its end may still change. */
   isAtRest: boolean;
   /** Why an unanswered task does not go on by itself, for a chat that says so on its screen alone. */
   ending?: string;

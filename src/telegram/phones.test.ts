@@ -1,11 +1,15 @@
 // The manager's real chat and its real turns, with phones, a relay and files that the test plays.
 import { expect, test } from 'vitest';
+import { directive } from '../../test/agent-world.ts';
 import { manualClock } from '../../test/clock.ts';
 import { openOwnChat } from '../../test/own-chat.ts';
 import { memoryStorage } from '../../test/runner.ts';
+import { systemClock } from '../base/clock.ts';
 import { HOUR } from '../base/durations.ts';
 import type { Api } from '../bridge/api.ts';
 import { storedManagerChat } from '../manager/chat/host.ts';
+import { createAgentDirectives } from '../outcome/directives/index.ts';
+import type { AgentWorld } from '../outcome/directives/world.ts';
 import type { OutboxEntry, TelegramIncoming, TelegramSendAnswer } from './channels.ts';
 import { tgChunks } from './chunks.ts';
 import { createPhones } from './phones.ts';
@@ -14,6 +18,14 @@ import { waits } from './waits.ts';
 const CHAT = '42';
 const WORKING = 'Procesando…';
 const RECEIVED = 'Recibido — estoy terminando otra tarea y te respondo en cuanto acabe.';
+
+/** The manager may read one chat. */
+const orders = createAgentDirectives({
+  clock: systemClock,
+  hasPlace: () => false,
+  chats: () => [{ id: 'x', title: 'Nóminas' }],
+  newestMessages: async () => [{ role: 'assistant', content: 'Eva cobra 1200' }],
+} as unknown as AgentWorld);
 
 /** What outlives a page. */
 interface World {
@@ -61,7 +73,7 @@ async function openPage(world: World, effects = Number.POSITIVE_INFINITY) {
     disk: world.disk,
     stored: storedManagerChat,
     clock,
-    runner: { outcome: {}, turnOver: (host) => phones.turnOver(host) },
+    runner: { outcome: {}, directives: orders.agents, turnOver: (host) => phones.turnOver(host) },
   });
   const { runner, chat, asked, life, history } = opened;
   life.changes = effects;
@@ -310,6 +322,26 @@ test('a question of the agent reaches the phone, and so does what the answer bri
   await reply('Pintada');
   expect(answers(world)).toEqual([expect.stringContaining('¿De qué color?'), 'Pintada']);
 });
+
+const READS = `Lo miro.${directive('read_agent', { chat: 'Nóminas' })}`;
+
+test.each([false, true])(
+  'what the manager has to read first holds up no answer; restarted in between: %s',
+  async (isCut) => {
+    const world = newWorld();
+    const page = await openPage(world);
+    await page.say('¿Cuánto cobra Eva?');
+    if (isCut) {
+      // The note is stored, and its page ends before the next turn.
+      await page.asked.at(-1)?.answer(READS);
+    } else await page.reply(READS);
+    const next = isCut ? await openPage(world) : page;
+    await next.pass(3 * waits.nextReplies);
+    await next.reply('1200 euros');
+    await next.pass(3 * waits.nextReplies);
+    expect(answers(world).join('\n\n')).toBe('Lo miro.\n\n1200 euros');
+  },
+);
 
 test('one turn that answers two messages is told once to each phone', async () => {
   const world = newWorld();

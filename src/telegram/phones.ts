@@ -5,6 +5,7 @@ import type { ChatHost } from '../conversations/live/host.ts';
 import type { ChatMessage } from '../conversations/records.ts';
 import { esperaPropia } from '../conversations/unanswered.ts';
 import { AUTO_CHAIN_MAX } from '../outcome/ports.ts';
+import { esNotaDeLaApp } from '../outcome/tasks/kinds.ts';
 import { isIdle } from '../turns/runner/chat-state.ts';
 import { CHAIN_ENDED } from '../turns/runner/stops/index.ts';
 import { createArrivals } from './arrivals.ts';
@@ -38,7 +39,9 @@ export function createPhones(ports: PhonePorts) {
   }
 
   function tellDue(host: ChatHost): void {
-    if (tell(dueReplies(host.history(), { isAtRest: isIdle(host), ending: endingOf(host) }))) void host.save();
+    const ending = endingOf(host);
+    const isAtRest = isIdle(host) && (Boolean(ending) || !host.panel.queue.some(({ msg }) => esNotaDeLaApp(msg)));
+    if (tell(dueReplies(host.history(), { isAtRest, ending }))) void host.save();
   }
 
   /**

@@ -44,6 +44,7 @@ export interface AgentRow {
 const WORKING = 'Trabajando';
 const STOPPED = 'detenido — tarea sin terminar';
 const WAITING = 'en espera (tokens/conexión)';
+const ASKS = 'esperando tu respuesta';
 const BOARD_TASK = 'tarea del tablero';
 const NO_TITLE = 'Chat';
 const EMPTY = 'Agente vacío';
@@ -79,6 +80,7 @@ function taskOf({ chat, isWorking, status, owed, rest }: Agent, now: number): Ta
   if (chat?.reintentando) return cut('err', '↻', chat.reintentando, 7);
   if (chat && hasFailed(chat)) return cut('err', '⚠', chat.lastError || 'error', 7);
   if (chat?.state === 'waiting') return { look: 'wait', sign: '⏳', text: WAITING };
+  if (chat?.waitingForUser) return { look: 'owed', sign: '⏳', text: ASKS };
   if (chat?.runningTask) return { look: 'owed', sign: '⏳', text: runTaskText(chat.runningTask, now) };
   if (owed.length > 0) return owedTask(owed);
   if (chat?.lastSummary) return { look: 'line', text: chat.lastSummary };
@@ -106,17 +108,22 @@ export function rowOf(agent: Agent, now: number): AgentRow {
   };
 }
 
-/** Whether it left something for the user to confirm, or has something under way. */
+/** Whether it left something for the user to confirm or to answer, or has something under way. */
 export function isOrange({ chat, isWorking, owed, line }: Agent): boolean {
   if (isWorking || !chat || hasFailed(chat)) return false;
-  return Boolean(chat.runningTask) || owed.length > 0 || Boolean(chat.lastSummary && !line.isGreen);
+  const isOpen = chat.waitingForUser || chat.runningTask || owed.length > 0;
+  return Boolean(isOpen || (chat.lastSummary && !line.isGreen));
 }
 
 export function hasNews({ chat, isWorking, owed, rest }: Agent): boolean {
   if (isWorking || owed.length > 0 || rest) return true;
-  return Boolean(chat && (hasState(chat) || chat.lastError || chat.runningTask || chat.lastSummary));
+  return Boolean(
+    chat && (hasState(chat) || chat.lastError || chat.waitingForUser || chat.runningTask || chat.lastSummary),
+  );
 }
 
 /** Whether it waits for somebody or something, so its workspace does not rest. */
-export const isPending = ({ chat, isWorking, rest }: Agent): boolean =>
-  isWorking || Boolean(rest) || Boolean(chat && (hasState(chat) || chat.pendingContinue || chat.runningTask));
+export function isPending({ chat, isWorking, rest, owed }: Agent): boolean {
+  if (isWorking || rest || owed.length > 0) return true;
+  return Boolean(chat && (hasState(chat) || chat.waitingForUser || chat.pendingContinue || chat.runningTask));
+}

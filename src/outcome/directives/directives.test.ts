@@ -6,9 +6,12 @@ import type { ChatHost } from '../../conversations/live/host.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
 import { PLAN_LARGO } from '../../plans/index.ts';
 import { lastUserText } from '../../turns/runner/replies/reply-text.ts';
+import type { AgentWorld } from './world.ts';
 
 type Opened = ReturnType<typeof openAgents>;
 type Chat = ReturnType<Opened['add']>;
+
+type Listed = ReturnType<AgentWorld['chats']>[number];
 
 const wordsIn = ({ panel }: Chat) =>
   panel.history.flatMap(({ _hidden, _system, content }) => (_hidden || _system ? [] : [content]));
@@ -42,7 +45,7 @@ test.each<[string, string, string[], string[]]>([
     'one message that arrives behind one that does not',
     directive('send_to_agent', { target: 'nadie', message: 'a' }) +
       directive('send_to_agent', { target: 1, message: 'b' }),
-    ['⚠ send_to_agent: no agent “nadie” is open in this workspace', SENT],
+    ['⚠ send_to_agent: there is no agent “nadie”, only “agente 1”, “agente 2”, “agente 3”', SENT],
     [],
   ],
   [
@@ -77,6 +80,82 @@ test('beside a new agent, its neighbour on the right is still the one that it kn
   const added = chats.all()[3];
   expect([wordsIn(right), added?.history()[0]?.content]).toEqual([['Barre'], 'Pinta']);
   expect(added?.panel.queue.map(({ msg }) => msg.content)).toEqual(['En azul']);
+});
+
+/** What an agent was told at the start of its turn: "Nóminas", which was closed since, "Plan" twice, and itself. */
+async function replyTo(target: string | number, chats: Listed[] = []) {
+  const opened = openAgents({
+    agentsBeside: (caller) => [
+      { title: 'Nóminas' },
+      { host: plan.host, title: 'Plan' },
+      { host: shared.host, title: 'Plan', isShared: true },
+      { host: gifts.host, title: 'Regalos', isShared: true },
+      { host: caller, title: '' },
+    ],
+    chats: () => chats,
+  });
+  const [plan, shared, gifts, caller] = ['a', 'b', 'c', 'd'].map((id) => opened.add([], id)) as [
+    Chat,
+    Chat,
+    Chat,
+    Chat,
+  ];
+  await opened.write(caller, 'Avisa');
+  await opened.asked[0]?.answer(`Va.${directive('send_to_agent', { target, message: 'Eva cobra 1200' })}`);
+  const reached = [plan, shared, gifts].filter((chat) => wordsIn(chat).length > 0).map(({ panel }) => panel.convId);
+  return [reached.join(), opened.told[0]?.[0]];
+}
+
+const CLOSED = '⚠ the message to “Nóminas” was not delivered: that chat was closed meanwhile';
+
+test.each<[string, string | number, string, string, Listed[]?]>([
+  ['a number', 2, 'a', SENT],
+  ['the number of one that was closed', 1, '', CLOSED],
+  ['the title of one that was closed', 'nominas', '', CLOSED],
+  ['a place at the side', 'first', '', CLOSED],
+  ['a title that two have', 'Plan', '', '⚠ send_to_agent: several agents are called “Plan”: name one by its number'],
+  ['one of them by its number', '3', 'b', SENT],
+  [
+    'a part of a title',
+    'Regal',
+    '',
+    '⚠ send_to_agent: there is no agent “Regal”, only “Nóminas”, “Plan”, “Regalos”, “Agente vacío”',
+  ],
+  ['a shared one', 'Regalos', 'c', SENT, [{ id: 'c', title: 'Regalos', isShared: true }]],
+  [
+    'a shared one that is called like a private one',
+    'Regalos',
+    '',
+    '⚠ send_to_agent: “Regalos” is shared with others, and a private chat has that name, too: use its number',
+    [{ id: 'z', title: 'regalos' }],
+  ],
+])('a message goes where the agent was told, or nowhere: %s', async (_what, target, reached, told, chats) => {
+  expect(await replyTo(target, chats)).toEqual([reached, told]);
+});
+
+test('of two chats with one title an agent learns how to tell them apart, and reads the one that it then names', async () => {
+  const said = (content: string): ChatMessage[] => [{ role: 'user', content }];
+  const opened = openAgents({
+    chats: () => [
+      { id: 'x1', title: 'Informe', place: () => 'web, 3/5' },
+      { id: 'x2', title: 'informe', place: () => 'tienda, 4/5' },
+    ],
+    newestMessages: async (id) => said(`Soy ${id}`),
+  });
+  const orders = ['INFORME', 'x2', 'x1 (web, 3/5)'].map((chat) => directive('read_agent', { chat }));
+  const { caller, told } = await reply(orders.join(''), opened);
+  const choices = 'several chats are called “INFORME”: name one by its id, “x1 (web, 3/5)”, “x2 (tienda, 4/5)”';
+  expect(told[0]).toEqual([
+    `⚠ read_agent: ${choices}`,
+    'leyó el contexto de “informe”',
+    'leyó el contexto de “Informe”',
+  ]);
+  const notes = [...caller.panel.history, ...caller.panel.queue.map(({ msg }) => msg)].filter((one) => one._injected);
+  expect(notes.map(({ content }) => /Soy x\d|.*called.*/.exec(content)?.[0])).toEqual([
+    `[Telvano] ${choices}.`,
+    'Soy x2',
+    'Soy x1',
+  ]);
 });
 
 test('a new agent that gets no task is taken away again', async () => {
@@ -258,7 +337,7 @@ test.each<[string, (agents: [Chat, Chat], opened: Opened) => unknown, string[][]
 });
 
 test('the manager writes to agents and opens new ones; what needs a place among them is told as not done', async () => {
-  const refused = ['inject', 'read_agent', 'rename_chat', 'open_panels', 'close_panel'];
+  const refused = ['inject', 'rename_chat', 'open_panels', 'close_panel'];
   const { told, done } = await manage(
     [
       directive('route', { workspace: 'Tres', message: 'a' }),
@@ -274,6 +353,7 @@ test('the manager writes to agents and opens new ones; what needs a place among 
     '⚠ route: there is no workspace “Tres”, only “Uno”',
     OPENED,
     SENT,
+    '⚠ “agente 1” has nothing to read',
     ...refused.map((name) => `⚠ ${name}: this could not be carried out`),
   ]);
   expect(done).toEqual(['new undefined in undefined', 'sleep']);

@@ -54,7 +54,7 @@ export function createAgentDirectives(world: AgentWorld) {
       forManager(route(world)),
       newAgent(world),
       sendToAgent(world),
-      forAgents(readAgent(world)),
+      readAgent(world),
       forAgents(renameChat(world)),
     ],
     sleep: [sleepWhenIdle(world)],

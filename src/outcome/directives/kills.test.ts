@@ -12,6 +12,7 @@ async function live(lifetime: number): Promise<boolean> {
   const orders = createAgentDirectives({
     clock: world.clock,
     hasPlace: () => true,
+    agentsBeside: () => [],
     chats: () => [{ id: 'x', title: 'Fichas' }],
     // Its own agent goes on meanwhile.
     newestMessages: async () => [{ role: 'user', content: `Hay ${cards++}` }],

@@ -50,7 +50,7 @@ test('each of a thousand messages among twenty agents arrives once and in its or
     arrived[from - 1]?.some(
       ({ _directiveIntent: reply, appActions }) =>
         reply?.requestId === reqId &&
-        appActions?.some((told) => told.startsWith('⚠') && told.includes(`“agente ${to}”`)),
+        appActions?.some((told) => told.startsWith('⚠') && told.split(', only')[0]?.includes(`“agente ${to}”`)),
     );
   // What an agent says after its user has stopped or closed it is not applied.
   const applied = sent.filter(({ from }) => from !== stopped && from !== closed);

@@ -2,23 +2,25 @@
 import { attemptAsync } from '../../base/answer.ts';
 import { within } from '../../base/clock.ts';
 import { MINUTE } from '../../base/durations.ts';
-import type { LiveChat } from '../../conversations/live/chat.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
 import { lastIsUnanswered } from '../../conversations/unanswered.ts';
 import { PLAN_LARGO } from '../../plans/index.ts';
 import { isTooMany, relaysOf, WAITS_THERE } from '../relays.ts';
 import type { Directive, ReplyTurn } from '../reply-outcome.ts';
+import { agentMeant, nameOf } from './agents.ts';
 import { encodedDirective, fieldsOf, saidIn, wordsOf } from './directive.ts';
-import { agentCalled, called } from './targets.ts';
-import type { AgentWorld } from './world.ts';
+import { called } from './targets.ts';
+import type { Agent, AgentWorld } from './world.ts';
 
 /** How long a message waits for a chat that is still opening. The sender's own next messages wait as long. */
 const PATIENCE = MINUTE;
 
+const CLOSED = 'that chat was closed meanwhile';
+
 const REFUSALS: Record<string, string> = {
   user_stopped: 'that chat rests until its user writes there',
   folder_blocked: 'the folder of its workspace is not there',
-  delivery_claim_lost: 'that chat was closed meanwhile',
+  delivery_claim_lost: CLOSED,
   not_stored: 'it could not be stored',
 };
 
@@ -89,8 +91,8 @@ export const route = (world: AgentWorld): Directive =>
     },
   });
 
-/** The agents that a reply has opened. None of them is meant by "right". */
-const openedBy = new WeakMap<ReplyTurn, LiveChat[]>();
+/** The agents that a reply has opened. */
+const openedBy = new WeakMap<ReplyTurn, Agent[]>();
 
 export const sendToAgent = (world: AgentWorld): Directive =>
   encodedDirective({
@@ -101,12 +103,12 @@ export const sendToAgent = (world: AgentWorld): Directive =>
       return said && (target ?? null) !== null ? { target: wordsOf(target), said } : undefined;
     },
     async carryOut({ target, said }, turn) {
-      const agents = world.agentsBeside(turn.host);
-      const neighbours = agents.filter(({ host }) => !openedBy.get(turn)?.includes(host.panel));
-      const agent = agentCalled(agents, target, neighbours);
-      if (!agent) return `⚠ send_to_agent: no agent ${called(target)} is open in this workspace`;
-      const { refusal, waits } = await deliver(world, turn.host, agent.host, said);
-      const name = called(agent.title || target);
+      const found = agentMeant(world, turn.host, openedBy.get(turn) ?? [], target);
+      if ('refusal' in found) return `⚠ send_to_agent: ${found.refusal}`;
+      const { host } = found.one;
+      const delivered: Delivered = host ? await deliver(world, turn.host, host, said) : { refusal: CLOSED };
+      const { refusal, waits } = delivered;
+      const name = called(nameOf(found.one));
       if (refusal) return `⚠ the message to ${name} was not delivered: ${refusal}`;
       return waits ? `queued a message for ${name}: ${WAITS_THERE}` : 'sent a message to another agent';
     },
@@ -123,7 +125,7 @@ export const newAgent = (world: AgentWorld): Directive =>
     async carryOut({ said, ...wish }, turn) {
       const agent = world.openAgent(turn.host, wish);
       if ('refusal' in agent) return `⚠ new_agent: ${agent.refusal}`;
-      openedBy.set(turn, [...(openedBy.get(turn) ?? []), agent.host.panel]);
+      openedBy.set(turn, [...(openedBy.get(turn) ?? []), { host: agent.host, title: wish.title ?? '' }]);
       const { refusal, waits } = await deliver(world, turn.host, agent.host, said);
       if (refusal) {
         world.dropAgent(agent.host);

@@ -10,8 +10,9 @@ import type { ChatMessage } from '../../conversations/records.ts';
 import { sinMarcas } from '../marks.ts';
 import { relaysOf } from '../relays.ts';
 import type { Directive, ReplyTurn } from '../reply-outcome.ts';
+import { chatMeant } from './agents.ts';
 import { encodedDirective, fieldsOf, saidIn } from './directive.ts';
-import { called, titled } from './targets.ts';
+import { called, isCalled } from './targets.ts';
 import { leaveInQueue, messageOf } from './waiting.ts';
 import type { AgentWorld } from './world.ts';
 
@@ -100,12 +101,14 @@ export function readAgent(world: AgentWorld): Directive {
 
   /** The note, and what the user hears of it. */
   async function read({ chat, question }: Request, { host }: ReplyTurn): Promise<{ note: string; told?: string }> {
-    const chats = world.chats();
-    const found = titled(chats, chat);
-    if (!found) {
-      const titles = chats.map(({ title }) => title);
-      return { note: unknownChatNote(chat, titles), told: `⚠ read_agent: no chat is called ${called(chat)}` };
+    const meant = chatMeant(world, host, chat);
+    if ('refusal' in meant) {
+      const titles = world.chats().map(({ title }) => title);
+      return titles.some((title) => isCalled(title, chat))
+        ? { note: `[${APP_NAME}] ${meant.refusal}.`, told: `⚠ read_agent: ${meant.refusal}` }
+        : { note: unknownChatNote(chat, titles), told: `⚠ read_agent: no chat is called ${called(chat)}` };
     }
+    const found = meant.one;
     if (found.id === host.keys().turn) return { note: OWN_CHAT_NOTE };
     const excerpts = (await attemptAsync(() => excerptsFrom(found.id))) ?? [];
     const told =

@@ -1,25 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ChatMessage } from '../../conversations/records.ts';
 import { excerptsOf } from './read-agent.ts';
-import { agentCalled } from './targets.ts';
-
-test.each([
-  ['left', 'Tests'],
-  ['FIRST', 'Tests'],
-  ['last', 'Diseño de tests'],
-  [' 2 ', ''],
-  ['0', undefined],
-  ['5', undefined],
-  ['tests', 'Tests'],
-  ['diseño', 'Diseño'],
-  ['de TESTS', 'Diseño de tests'],
-  // Whoever leaves the name out means an agent without one.
-  ['', ''],
-  ['nadie', undefined],
-])('an agent called %j', (name, title) => {
-  const agents = ['Tests', '', 'Diseño', 'Diseño de tests'].map((title) => ({ title }));
-  expect(agentCalled(agents, name)?.title).toBe(title);
-});
 
 test('of a huge chat the newest messages are taken, each cut, and none that its user never saw', () => {
   const messages = Array.from(

@@ -5,15 +5,14 @@ import { plain } from '../../plans/objective/letters.ts';
 const SHOWN_MAX = 80;
 /** How much of the choices a refusal names. */
 const CHOICES_MAX = 400;
-
-interface Titled {
-  title: string;
-}
+/** Of a longer name agents are told this much, from its beginning. */
+export const TOLD_MAX = 200;
 
 /** A name as the user and the agents read it. */
 export const called = (name: string) => `“${beginningOf(name, SHOWN_MAX)}”`;
 
-const keyOf = (name: string) => name.trim().toLowerCase();
+/** Whether these are the same name but for case and accents. */
+export const isCalled = (name: string, wished: string) => plain(name.trim()) === plain(wished.trim());
 
 /** How things of one kind are told apart. */
 export interface Kind<One> {
@@ -22,7 +21,8 @@ export interface Kind<One> {
   nameOf(one: One): string;
   /** What tells one from another of the same name, such as its folder, and what a refusal calls that. */
   mark: string;
-  markOf(one: One): string;
+  /** Absent for marks that the agent has before it. */
+  markOf?(one: One): string;
   /** Whether the text is this one's mark. Asked for a text that is nobody's name. */
   hasMark(one: One, wished: string): boolean;
 }
@@ -37,11 +37,12 @@ const listOf = (names: readonly string[]) => beginningOf(names.map(called).join(
  */
 export function meant<One>(all: readonly One[], wished: string, kind: Kind<One>): Meant<One> {
   const { words, nameOf, mark, markOf, hasMark } = kind;
-  const key = plain(wished.trim());
+  const isName = wished.trim() !== '';
   const ways: ((one: One) => boolean)[] = [
     (one) => nameOf(one) === wished,
-    (one) => key !== '' && plain(nameOf(one).trim()) === key,
-    (one) => key !== '' && hasMark(one, wished),
+    (one) => isName && isCalled(nameOf(one), wished),
+    (one) => wished.length >= TOLD_MAX && nameOf(one).startsWith(wished),
+    (one) => isName && hasMark(one, wished),
   ];
   const found = ways.map((fits) => all.filter(fits)).find(({ length }) => length > 0) ?? [];
   const [one, ...others] = found;
@@ -50,30 +51,6 @@ export function meant<One>(all: readonly One[], wished: string, kind: Kind<One>)
     return { refusal: `there is no ${words[0]} ${called(wished)}${names && `, only ${names}`}` };
   }
   if (others.length === 0) return { one };
-  return {
-    refusal: `several ${words[1]} are called ${called(wished)}: name one by its ${mark}, ${listOf(found.map(markOf))}`,
-  };
-}
-
-/** The one with exactly this title, else the first whose title holds it. */
-export function titled<One extends Titled>(all: readonly One[], name: string): One | undefined {
-  const key = keyOf(name);
-  return (
-    all.find(({ title }) => title.toLowerCase() === key) ?? all.find(({ title }) => title.toLowerCase().includes(key))
-  );
-}
-
-/**
- * Finds an agent by its title, or by its place among those that the caller has been told of: `neighbours`, as on the
- * screen.
- */
-export function agentCalled<One extends Titled>(
-  agents: readonly One[],
-  name: string,
-  neighbours: readonly One[] = agents,
-): One | undefined {
-  const key = keyOf(name);
-  if (['left', 'first'].includes(key)) return neighbours[0];
-  if (['right', 'last'].includes(key)) return neighbours.at(-1);
-  return /^\d+$/.test(key) ? neighbours[Number(key) - 1] : titled(agents, name);
+  const marks = markOf ? `, ${listOf(found.map(markOf))}` : '';
+  return { refusal: `several ${words[1]} are called ${called(wished)}: name one by its ${mark}${marks}` };
 }

@@ -13,6 +13,9 @@ const WORKSPACES = [
   { id: 'w6', name: 'Tienda', folder: 'C:\\datos\\ana\\tienda' },
 ];
 
+/** Of which agents are told the first 200 letters. */
+const LONG = { id: 'w7', name: 'x'.repeat(300) };
+
 test.each([
   ['its name', 'General', 'w1'],
   ['a name without case or accents', ' diseno ', 'w4'],
@@ -21,8 +24,9 @@ test.each([
   ['its folder, of two with one name', '/datos/luis/web/', 'w3'],
   ['the end of its path', 'ana/web', 'w2'],
   ['a folder of Windows', 'ana\\tienda', 'w6'],
+  ['the beginning of a very long name', 'x'.repeat(200), 'w7'],
 ])('a workspace is found by %s', (_what, wished, id) => {
-  expect(workspaceCalled(WORKSPACES, wished)).toMatchObject({ workspace: { id } });
+  expect(workspaceCalled([...WORKSPACES, LONG], wished)).toMatchObject({ workspace: { id } });
 });
 
 test.each([

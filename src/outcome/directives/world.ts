@@ -3,9 +3,20 @@ import type { ChatHost } from '../../conversations/live/host.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
 
 export interface Agent {
-  host: ChatHost;
+  /** Absent once its chat is not open any more. */
+  host?: ChatHost;
   /** The title of its chat, empty while that has none. */
   title: string;
+  /** Others read what is said there. */
+  isShared?: boolean;
+}
+
+export interface Chat {
+  id: string;
+  title: string;
+  isShared?: boolean;
+  /** Where it lies and when it was last used, for whoever has to choose among chats of one title. */
+  place?(): string;
 }
 
 export interface AgentWish {
@@ -32,7 +43,8 @@ export interface AgentWorld {
   /** Whether the chat stands among the panels of a workspace. The manager's stands above them all. */
   hasPlace(host: ChatHost): boolean;
   /**
-   * The agents of the workspace in which `caller` works, itself among them, in the order in which each is told of them.
+   * The agents of which the running turn of `caller` was told, itself among them, in that order and by those titles,
+   * whatever has become of them since. The manager is told of no order: it gets those in view that nobody shares.
    */
   agentsBeside(caller: ChatHost): Agent[];
   /**
@@ -61,7 +73,7 @@ export interface AgentWorld {
   panelDrainOne(host: ChatHost): unknown;
 
   /** Every chat of every workspace. */
-  chats(): readonly { id: string; title: string }[];
+  chats(): readonly Chat[];
   /** The last `count` messages of a chat, or all that it has; oldest first. */
   newestMessages(chatId: string, count: number): Promise<readonly ChatMessage[]>;
   /** Gives a chat a title. False when the chat is not stored yet, or no more. */

@@ -1,4 +1,5 @@
 // The other agents and chats, and how to reach them.
+import { EMPTY_AGENT } from '../../outcome/directives/agents.ts';
 import { prose } from '../instructions/prose.ts';
 import { listed, path, quoted } from './names.ts';
 
@@ -14,10 +15,12 @@ const SEND = prose`You can write into another agent's chat exactly as if the use
 
 /**
  * Tells of the agents beside the reader, who stands at `own`. `titles` are those of the workspace's agents in their
- * order, empty for one without a chat.
+ * order, empty for one without a chat. `shared` tells whose chat other people read: they can call it as they like.
  */
-export function siblingAgents(titles: readonly string[], own: number): string {
-  const others = titles.flatMap((title, at) => (at === own ? [] : `${at + 1}:${quoted(title || 'Agente vacío')}`));
+export function siblingAgents(titles: readonly string[], own: number, shared: readonly boolean[] = []): string {
+  const nameAt = (title: string, at: number) =>
+    `${at + 1}:${quoted(title || EMPTY_AGENT)}${shared[at] ? ' (shared with other people)' : ''}`;
+  const others = titles.flatMap((title, at) => (at === own ? [] : nameAt(title, at)));
   if (others.length === 0) return `\n\n[OTHER CHATS: ${READ}]`;
   return `\n\n[OTHER AGENTS open in this workspace: ${others.join(', ')}. ${SEND} ${READ}]`;
 }
@@ -41,7 +44,7 @@ export const workspacesMap = (spaces: readonly Space[]): string =>
     prose`[WORKSPACES MAP — The user's workspaces, with their chats and the agents that are open now. Use it to route work
       to the right chat or agent.`,
     ...spaces.map(lineOf),
-    prose`To route a task: @@ZUV:route:<BASE64 {"workspace":"<workspace name>","message":"<the full task>"}>@@. The
+    prose`To route a task: @@ZUV:route:<BASE64 {"workspace":"<its name, or its folder if others are called so>","message":"<the full task>"}>@@. The
       application opens that workspace and gives the message to one of its agents. While that one is busy the message
-      waits in its queue, and never interrupts it.]`,
+      waits in its queue, and never interrupts it. ${READ}]`,
   ].join('\n');

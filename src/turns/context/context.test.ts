@@ -96,6 +96,12 @@ test.each<[string[], number, RegExp]>([
   expect([...directivesIn(note)]).toEqual(titles.length > 1 ? ['send_to_agent', 'read_agent'] : ['read_agent']);
 });
 
+test('an agent hears in whose chat other people read', () => {
+  expect(siblingAgents(['Yo', 'Nóminas', 'Plan'], 0, [true, true, false])).toContain(
+    ': 2:"Nóminas" (shared with other people), 3:"Plan". ',
+  );
+});
+
 test('the map has a line for each workspace, whatever its names', () => {
   const chats = Array.from({ length: 30 }, (_chat, at) => `c${at}`);
   const spaces = [

@@ -71,7 +71,7 @@ function aboutRules(off: Features['rulesOff']): string {
   return prose`[INNEGOCIABLES — You (${APP_NAME}) have full power over the user's global non-negotiable rules, which are
     applied silently to every agent: create, edit, toggle and delete them yourself, and never say that you cannot. When
     asked, just emit the directive. Create:
-    @@ZUV:rule_add:<BASE64 {"text":"<full rule>","title":"<2-4 words>","desc":"<one line>"}>@@ ("title" and "desc" are
+    @@ZUV:rule_add:<BASE64 {"text":"<full rule, at most 800 characters>","title":"<2-4 words>","desc":"<one line>"}>@@ ("title" and "desc" are
     optional). Edit:
     @@ZUV:rule_edit:<BASE64 {"id":"<id>" OR "match":"<its current exact text>", "text":"<new full rule>", "title":"<new>", "desc":"<new>"}>@@
     (only the fields that you give change). Toggle: @@ZUV:rule_toggle:<BASE64 {"id" or "text", "enabled":true|false}>@@.

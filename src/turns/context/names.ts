@@ -2,9 +2,8 @@
 // of them may pass for the words around it.
 import { MENTION_SIGN } from '../../agents/mentions.ts';
 import { escaped } from '../../base/json.ts';
+import { TOLD_MAX } from '../../outcome/directives/targets.ts';
 import { canonicalProductText } from '../../ui/product-text.ts';
-
-const NAME_MAX = 200;
 
 const ACTING = new RegExp(String.raw`[\x7f-\x9f\u2028\u2029]|(?<=@)@|${MENTION_SIGN.source}(?!@)`, 'g');
 
@@ -20,7 +19,7 @@ function inert(name: string): string {
 
 /** The name in quotes. Of a very long one only the beginning, which is enough to find it by. */
 export function quoted(name: string): string {
-  return name.length > NAME_MAX ? `${inert(name.slice(0, NAME_MAX))}…` : inert(name);
+  return name.length > TOLD_MAX ? `${inert(name.slice(0, TOLD_MAX))}…` : inert(name);
 }
 
 /** The name in quotes, or without them when it is a single word. */

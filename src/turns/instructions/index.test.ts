@@ -148,8 +148,8 @@ test('the forms name the keys that the handlers read', () => {
     ['rename_chat', 'title'],
     ['vault_set', 'name,data,project?'],
     ['vault_delete', 'name,project?'],
-    ['loop_create', 'name,task,stopWhen,intervalMin?'],
-    ['loop_update', 'name,task?,intervalMin?,enabled?,newName?'],
+    ['loop_create', 'name,task,stopWhen,intervalMin?,workspace?'],
+    ['loop_update', 'name,id?,workspace?,task?,intervalMin?,enabled?,newName?'],
     ['privileged_run', 'command,cwd?,mode?'],
     ['kanban_add', 'title,content?,workspaceName?,priority?'],
   ]);

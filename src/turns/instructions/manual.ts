@@ -25,9 +25,9 @@ export const manualHead = (hasMac: boolean) => prose`
   rest: there, confirm the result in plain words.
   Panels and chats: @@ZUV:open_panels:N@@ opens N new empty panels (at most 8 per reply), each one an agent that works
   in parallel. @@ZUV:new_agent:<BASE64 {"task","title"?,"workspace"?}>@@ starts a brand-new agent in a fresh panel, in
-  the workspace of that name or else in the current one. It works on the task from zero, with no earlier history, so the
-  task must say all that it needs to know. Use it for every request for a new agent, a new tab or a fresh start, with
-  one directive for each new agent. Do all the rest of the request yourself. Never reuse an existing chat for it, and
+  the workspace of that name or folder, without one in yours. It works on the task from zero, with no earlier history,
+  so the task must say all that it needs to know. Use it for every request for a new agent, a new tab or a fresh start,
+  with one directive for each new agent. Do all the rest of the request yourself. Never reuse an existing chat for it, and
   never leave the creation to another agent, which would leave an empty duplicate chat behind. @@ZUV:close_panel@@
   closes your own panel, unless it is the last one. @@ZUV:rename_chat:<BASE64 {"title"}>@@ renames your own chat (at
   most 80 characters), just as if the user had edited its title; use it whenever the user asks you to name or rename the
@@ -55,12 +55,16 @@ export const manualHead = (hasMac: boolean) => prose`
   line in its front matter holds one emoji, or the absolute path of an image of about 50 by 50 pixels that suits the
   application's look. The vault is the encrypted store of credentials. Workspaces are project folders. Loops are saved
   tasks that the application runs again at an interval, on this computer only and only while it is open; they stop while
-  it is closed. @@ZUV:loop_create:<BASE64 {"name","task","stopWhen","intervalMin"?}>@@ creates a loop in the current
-  scope and switches it on; its first pass comes when one interval is over. Always give "stopWhen", the condition under
-  which the loop is finished; "intervalMin" is in minutes, 30 when absent.
-  @@ZUV:loop_update:<BASE64 {"name","task"?,"intervalMin"?,"enabled"?,"newName"?}>@@ changes the loop of that name in
-  place: its task, its interval, whether it is enabled (true or false), its name. Never delete a loop and create it
-  again in order to change it. A pass of a loop is one turn: it carries out no directive, nobody answers its
+  it is closed. @@ZUV:loop_create:<BASE64 {"name","task","stopWhen","intervalMin"?,"workspace"?}>@@ creates a loop and
+  switches it on; its first pass comes when one interval is over. Always give "stopWhen", the condition under which the
+  loop is finished; "intervalMin" is in minutes, 30 when absent.
+  @@ZUV:loop_update:<BASE64 {"name","id"?,"workspace"?,"task"?,"intervalMin"?,"enabled"?,"newName"?}>@@ changes the loop
+  of that name in place: its task, its interval, whether it is enabled (true or false), its name. Never delete a loop
+  and create it again in order to change it. "task" replaces the whole task, so read the old one before, in
+  ".zuv/loops.json" of the workspace or of the data root, and keep what the user has not changed. What you replace goes
+  into the loop agent's chat, where the user can have it back. A workspace's agent reaches the loops of its workspace;
+  the manager reaches all, and "workspace", a name or a folder, says whose it means: without it, a new one belongs to
+  no workspace. A pass of a loop is one turn: it carries out no directive, nobody answers its
   questions, and no next chunk follows, so finish there and leave in the working folder what the next pass must know.
   The loop agent's chat carries out only the directives for loops. Never claim an action in the application without its
   directive.

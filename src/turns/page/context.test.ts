@@ -5,6 +5,7 @@ import { storedLoop } from '../../../test/loops.ts';
 import { agentHost } from '../../conversations/page/agent-host.ts';
 import { serveAgents } from '../../conversations/page/hosts.ts';
 import { type ChatPanel, chatState } from '../../conversations/page/index.ts';
+import { outside as aroundChats } from '../../conversations/page/outside.ts';
 import type { SkillEntry } from '../../skills/channels.ts';
 import { workspaceState } from '../../workspaces/page/index.ts';
 import { waits } from '../waits.ts';
@@ -76,6 +77,7 @@ test('agents and chats are told as they stand now, also out of view', async () =
 
   const loops = ['/data/uno', '/data/gone', null].map((folder) => storedLoop({ folder }));
   Object.assign(outside, { loops: { list: () => loops } });
+  Object.assign(aroundChats, { share: { shareOf: () => null } });
 
   const context = await turnContext(inView);
   expect(context).toContain('"Docs" [workspace Uno, 30min, on]; "Docs" [workspace ?, 30min, on]; "Docs" [global, ');

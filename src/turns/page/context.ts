@@ -3,7 +3,7 @@
 import { attemptAsync } from '../../base/answer.ts';
 import { type Cancel, within } from '../../base/clock.ts';
 import { livesIn, titleOf } from '../../conversations/actions/listing.ts';
-import { type ChatPanel, chatIdOf, chatState, convOf, hostOf } from '../../conversations/page/index.ts';
+import { type ChatPanel, chatIdOf, chatState, convOf, hostOf, isSharedChat } from '../../conversations/page/index.ts';
 import type { Loop } from '../../loops/records.ts';
 import { NONNEG } from '../../rules/page/index.ts';
 import { onMac } from '../../shell/page/index.ts';
@@ -89,6 +89,7 @@ function buildSiblingAgents(panel: ChatPanel): string {
   return siblingAgents(
     panels.map((one) => titleOfChat(chatIdOf(one))),
     panels.indexOf(panel),
+    panels.map((one) => isSharedChat(chatIdOf(one))),
   );
 }
 

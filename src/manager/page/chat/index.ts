@@ -17,7 +17,7 @@ import { tgReady } from '../../../telegram/page/index.ts';
 import { buildWorkspacesContext, turnContext } from '../../../turns/page/index.ts';
 import { cardNames, ROOM, storedManagerChat } from '../../chat/host.ts';
 import { outside } from '../outside.ts';
-import { buildWorkingAgentsContext } from '../overview/working-agents.ts';
+import { buildAgentStates } from '../overview/agent-states.ts';
 import { startChoiceKeys } from './keys.ts';
 import { zuvHistory, zuvPanel } from './state.ts';
 
@@ -36,7 +36,7 @@ const QUEUE_UNCONFIRMED = 'No se pudo confirmar la cola recuperada. Se conserva 
 
 /** What each turn of the manager is told of workspaces, agents and board. */
 const managerContext = async (panel: ChatPanel): Promise<string> =>
-  `${await turnContext(panel)}\n\n${buildWorkspacesContext()}${buildWorkingAgentsContext()}${buildKanbanContext()}`;
+  `${await turnContext(panel)}\n\n${buildWorkspacesContext()}${buildAgentStates()}${buildKanbanContext()}`;
 
 export function startManagerChat(): void {
   const panel = zuvPanel;

@@ -1,4 +1,5 @@
 // The overview: a card for each workspace, a row for each of its agents.
+import { MINUTE } from '../../../base/durations.ts';
 import { viewInFront } from '../../../conversations/page/index.ts';
 import { $, arrange, isShown, setText } from '../../../ui/page/index.ts';
 import { workspaceState } from '../../../workspaces/page/index.ts';
@@ -13,6 +14,8 @@ import { followHand, msOfAim } from './hand.ts';
 import { keepTabStop } from './tab-stop.ts';
 
 const EACH = 320;
+/** Without it a workspace in which nothing happens any more would stay. */
+const AT_REST = 30 * MINUTE;
 
 let shown = new Map<string, CardElement>();
 
@@ -50,6 +53,7 @@ export const scheduleRenderZuvBoard = paced(outside, EACH, () => isSeen() && ren
 export function startOverview(): void {
   followHand($('zuvCards'));
   outside.api.onDashChanged(scheduleRenderZuvBoard);
+  outside.clock.every(AT_REST, scheduleRenderZuvBoard);
   // The user may have changed folders elsewhere.
   window.addEventListener('focus', () => isSeen() && renderZuvBoard());
 }

@@ -1,6 +1,6 @@
 // The page's side of the directives by which agents reach each other.
 
-import { titleOf } from '../../../conversations/actions/listing.ts';
+import { livesIn, titleOf } from '../../../conversations/actions/listing.ts';
 import type { ChatHost } from '../../../conversations/live/host.ts';
 import {
   allLivePanels,
@@ -16,17 +16,26 @@ import {
   liveChats,
   renameChat,
 } from '../../../conversations/page/index.ts';
+import type { ConversationIndexEntry } from '../../../conversations/records.ts';
 import { type AgentWorld, createAgentDirectives } from '../../../outcome/directives/index.ts';
+import { workspaceState } from '../../../workspaces/page/index.ts';
 import { outside } from '../outside.ts';
-import { agentsOf, dropAgent, hasPlace, openAgent, panelsBeside } from './places.ts';
+import { agentsOf, dropAgent, hasPlace, openAgent, panelsInView, told } from './places.ts';
+import { titleIn } from './told.ts';
 import { isOccupied, quietly } from './user.ts';
 
 /** Every chat of the page has one of its panels. */
 const panelOf = ({ panel }: ChatHost) => panel as ChatPanel;
 
-function agentOf(panel: ChatPanel) {
-  const chat = convOf(chatIdOf(panel));
-  return { host: hostOf(panel), title: chat ? titleOf(chat) : '' };
+/** Whoever shares a chat reads all that is said there. */
+const isShared = (panel: ChatPanel) => isSharedChat(chatIdOf(panel));
+
+const DATE = { dateStyle: 'short', timeStyle: 'short' } as const;
+
+/** Where a chat lies, and when it was last used. */
+function placeOf(chat: ConversationIndexEntry): string {
+  const home = workspaceState.WORKSPACES.find(({ folder }) => livesIn(chat, folder));
+  return [home?.name, new Date(chat.updatedAt).toLocaleString('es', DATE)].filter(Boolean).join(', ');
 }
 
 function openPanels(count: number): void {
@@ -39,12 +48,21 @@ const world: AgentWorld = {
   },
 
   hasPlace: (host) => hasPlace(panelOf(host)),
-  agentsBeside: (caller) => panelsBeside(panelOf(caller)).map(agentOf),
+  agentsBeside(caller) {
+    const panel = panelOf(caller);
+    if (!hasPlace(panel)) {
+      const own = panelsInView().filter((one) => !isShared(one));
+      return own.map((one) => ({ host: hostOf(one), title: titleIn(one) }));
+    }
+    return told
+      .agents(panel)
+      .map(({ panel: one, title }) => (one ? { host: hostOf(one), title, isShared: isShared(one) } : { title }));
+  },
   agentsOf(caller, wished) {
     const found = agentsOf(panelOf(caller), wished);
     if ('refusal' in found) return found;
-    // Whoever shares a chat reads all that is said there, and nobody chose this one.
-    const own = found.panels.filter((panel) => !isSharedChat(chatIdOf(panel)));
+    // Nobody chose a shared one.
+    const own = found.panels.filter((panel) => !isShared(panel));
     return { workspace: found.workspace, agents: own.map(hostOf) };
   },
   sendInjectedMessage: (...delivery) => outside.runner.queue.sendInjectedMessage(...delivery),
@@ -60,7 +78,13 @@ const world: AgentWorld = {
     Boolean(convOf(chatIdOf(panelOf(host)))?.userStopped) || outside.runner.stops.isUserStopped(host),
   panelDrainOne: (host) => outside.runner.queue.panelDrainOne(host),
 
-  chats: () => chatState.conversations.map((chat) => ({ id: chat.id, title: titleOf(chat) })),
+  chats: () =>
+    chatState.conversations.map((chat) => ({
+      id: chat.id,
+      title: titleOf(chat),
+      isShared: isSharedChat(chat.id),
+      place: () => placeOf(chat),
+    })),
   async newestMessages(chatId, count) {
     const open = allLivePanels().find(({ convId, _hydrating }) => convId === chatId && !_hydrating);
     return open ? open.history.slice(-count) : outside.api.convNewest(chatId, count);

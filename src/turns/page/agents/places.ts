@@ -21,10 +21,13 @@ import {
 } from '../../../workspaces/page/index.ts';
 import type { Workspace } from '../../../workspaces/records.ts';
 import { outside } from '../outside.ts';
+import { createTold } from './told.ts';
 import { isOccupied, quietly } from './user.ts';
 
 /** How long new panels wait for each other, after a first one that has its place at once. */
 const GATHERING_MS = 2000;
+
+export const told = createTold(outside);
 
 let isGathering = false;
 let hasUnplaced = false;
@@ -53,16 +56,21 @@ export function builtPanelsOf(home: Workspace): ChatPanel[] {
   return panelsOf(home) ?? [];
 }
 
+export function panelsInView(): ChatPanel[] {
+  buildActive(workspaceState.WORKSPACES[0]);
+  return [...chatState.panels];
+}
+
 /**
- * The panels of the workspace in which `panel` is, itself among them. An agent's number is its place in this list. For
- * the manager they are those in view.
+ * The panels of the workspace in which `panel` is, itself among them. Its turn is told of them now, and may name them
+ * later: by their place in this list, or by their titles.
  */
 export function panelsBeside(panel: ChatPanel): ChatPanel[] {
-  // Those that stay have new numbers.
-  if (panel._leaving) return [];
-  buildActive(workspaceState.WORKSPACES[0]);
-  const home = chatState.panels.includes(panel) ? null : panelWorkspace(panel);
-  return (home && panelsOf(home)) ?? [...chatState.panels];
+  const inView = panelsInView();
+  const home = inView.includes(panel) ? null : panelWorkspace(panel);
+  const panels = (home && panelsOf(home)) ?? inView;
+  told.note(panel, panels);
+  return panels;
 }
 
 /** Makes a panel that is the last in the workspace in view, but not in its grid. */

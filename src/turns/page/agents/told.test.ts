@@ -1,0 +1,51 @@
+import { expect, test, vi } from 'vitest';
+import { memoryChat } from '../../../../test/chat-host.ts';
+import { memoryStorage } from '../../../../test/runner.ts';
+import { type ChatPanel, chatState } from '../../../conversations/page/index.ts';
+import { createTold } from './told.ts';
+
+vi.stubGlobal('navigator', { platform: 'Linux' });
+
+const panelOf = (convId: string | null, reqId?: string) =>
+  Object.assign(memoryChat([], convId).panel as ChatPanel, { reqId });
+
+const show = (...panels: ChatPanel[]) => chatState.panels.splice(0, Infinity, ...panels);
+
+const call = (titles: Record<string, string>) =>
+  Object.assign(chatState, { conversations: Object.entries(titles).map(([id, title]) => ({ id, title })) });
+
+test('a turn knows its neighbours as it was told of them, however they stand and are called by then', () => {
+  const outside = { storage: memoryStorage() };
+  const told = createTold(outside);
+  const [a, b, empty, cleared, caller] = [panelOf('a'), panelOf('b'), panelOf(null), panelOf(null), panelOf('c', 'r1')];
+  const known = (page = told) => page.agents(caller).map(({ panel, title }) => [panel?.convId, title]);
+  show(a, b, empty, cleared, caller);
+  call({ a: 'Nóminas', b: 'Presupuesto', c: 'Yo' });
+  told.note(caller, chatState.panels);
+
+  // One is closed, another one called as it was, and both empty ones get a chat: a new one, and one from the history.
+  call({ a: 'Nóminas', b: 'Nóminas', c: 'Yo', d: 'Nuevo', e: 'Viejo' });
+  Object.assign(empty, { convId: 'd' });
+  Object.assign(cleared, { convId: 'e', history: [] });
+  show(caller, cleared, empty, b);
+  const now = [
+    [undefined, 'Nóminas'],
+    ['b', 'Presupuesto'],
+    ['d', ''],
+    [undefined, ''],
+    ['c', 'Yo'],
+  ];
+  expect(known()).toEqual(now);
+
+  // After a start the new chat is known by its id, which the turn was never told.
+  now[2] = [undefined, ''];
+  expect(known(createTold(outside))).toEqual(now);
+  expect(told.agents(panelOf('c', 'r2'))).toEqual([]);
+});
+
+test('what turns were told is forgotten after a hundred others', () => {
+  const told = createTold({ storage: memoryStorage() });
+  const turns = Array.from({ length: 101 }, (_turn, at) => panelOf('a', `r${at}`));
+  for (const turn of turns) told.note(turn, [turn]);
+  expect(turns.map((turn) => told.agents(turn).length)).toEqual([0, ...Array(100).fill(1)]);
+});
