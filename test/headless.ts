@@ -75,7 +75,7 @@ const board = {
 
 const idleNeighbours = {
   board,
-  managerView: { showList() {}, scopeDir: () => null, scheduleRenderZuvBoard() {} },
+  managerView: { showList() {}, scheduleRenderZuvBoard() {} },
   loops: { list: () => [], isRunning: () => false },
   share: { ...shareView, shareOf: () => null, ownersWords: async () => null },
   telegram: { openWindow() {}, turnOver() {} },

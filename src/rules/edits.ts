@@ -20,8 +20,8 @@ const NOTHING = 'no rule was changed';
 /** Why this text is refused, if it is. Half a rule may say the opposite of the whole. */
 const tooLong = ({ length }: string) =>
   length > TEXT_MAX
-    ? `too long, ${NOTHING}: ${length} characters, and agents may write ${TEXT_MAX}. Shorten it, make two rules of it, or ` +
-      'have the user change it: a rule that he opens in Prompts may have any length'
+    ? `too long, ${NOTHING}: ${length} characters, and agents may write ${TEXT_MAX}. Leave out nothing: make two rules of ` +
+      'it, or have the user change it: a rule that he opens in Prompts may have any length'
     : undefined;
 
 const ruleText = (text: unknown) => textOf(text).trim();

@@ -44,7 +44,6 @@ export function storedRules(storage: KeyValueStorage, clock: Clock): Rule[] {
   return recordsOf(stored).map((rule) => nnNormalize(rule, clock));
 }
 
-/** Stores the rules. A list that cannot be written holds until the page closes. */
-export function storeRules(storage: KeyValueStorage, rules: readonly Rule[]): void {
+/** Stores the rules. False when page storage has no room: the list then holds until the page closes. */
+export const storeRules = (storage: KeyValueStorage, rules: readonly Rule[]): boolean =>
   writeStored(storage, KEY, JSON.stringify(rules));
-}

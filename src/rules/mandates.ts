@@ -1,6 +1,7 @@
 // What the application itself enforces of a rule: the language of replies, and a review by another house.
 // A rule may be a pasted document, so no pattern here may take more than linear time.
 import { phrase, WORD_END, WORD_START, wholeWords } from '../base/prose.ts';
+import { madeOf, sentencesOf } from './plain-words.ts';
 
 const LANGUAGES = [
   ['ENGLISH', 'english|inglés|ingles'],
@@ -64,69 +65,61 @@ export function replyLanguage(rules: readonly string[]): ReplyLanguage | undefin
   return another ? undefined : language;
 }
 
-const REVIEW =
-  '(?:(?:codex|claude)[-\\s]?review|(?:codex|claude)\\s+skill|(?:skill|habilidad)\\s+(?:de\\s+)?(?:codex|claude))' +
-  WORD_END;
-const NAMES_REVIEW = phrase(WORD_START + REVIEW);
+const REVIEW = phrase(
+  `${WORD_START}(?:(?:codex|claude)[-\\s]?review|(?:codex|claude)\\s+skill|(?:skill|habilidad)\\s+(?:de\\s+)?` +
+    `(?:codex|claude))${WORD_END}`,
+  'g',
+);
+/** Stands for the review in a sentence. */
+const MARK = '#';
 
 /** Two negations are an order: "never finish without". */
 const NEVER_WITHOUT = wholeWords(
-  "(?:no|not|never|nothing|nunca|jamás|nada|\\w+n['’]t)\\s[^,:]{0,60}?" +
-    '(?:without|until|before|skip|forget|omit|sin|hasta|antes de|salt\\w+|olvid\\w+|omit\\w+|dejes de)',
+  `(?:no|not|never|nothing|nunca|jamás|\\w+n['’]t)\\s([^,:${MARK}]{0,60}?)` +
+    '(?:without|until|before|skip|forget|omit|sin|hasta|antes de|saltes|olvides|omitas|dejes de)',
+  'g',
+);
+/** What may stand between the two: the end of some work, whichever it is. */
+const isAnyEnd = madeOf(
+  'acabes anything code commit consider deliver des do entrega entregues finish hagas hecho merge nada push se ship ships',
+  'subas te termines trabajo work',
+);
+
+/** Takes nothing back of an order. */
+const ASIDE = wholeWords(
+  '(?:no|without|sin) (?:exceptions?|excepci[oó]n(?:es)?|asking|preguntar(?:me)?)|never skip it|aunque no te lo pida',
   'g',
 );
 
-const DO =
-  'call|do|execute|launch|pass|perform|run|use|ejecuta|hacer|hagas|haz|lanza|lanzar|pasa|pásale|pasar|pases|usa|usar|' +
-  'utiliza|utilizar';
-/** What may stand between such a verb and the review. */
-const BETWEEN =
-  'an?|the|your|work|everything|it|with|through|to|also|always|running|el|la|una?|tu|trabajo|todo|con|por|lo|también|' +
-  `siempre|antes|haber|pasado|${DO}`;
-/** What may follow: nothing that wants it for some work alone, or now and then. */
-const BEHIND =
-  '(?:$|[^\\w\\s]|(?:and|after|always|at the end|before|is mandatory|is required|mandatory|passes|passing|required|' +
-  'to (?:check|review)|when|al|antes|cuando|después|obligatori[ao]|para (?:comprobar|revisar)\\w*|previo|siempre|tras|y|' +
-  `(?:for|in|on|en|para) (?:all|any|each|every|cada|tod[ao]s?))${WORD_END})`;
-const ORDERS_REVIEW = phrase(
-  `(?:^\\W*(?:(?:an?|the|el|un)\\s+)?|${WORD_START}(?:${DO}|always|check|finish|must|needs?|requires?|review|siempre|acaba|` +
-    `debe|exige|lleva|necesita|quiero|revisa|termina)\\s+(?:(?:${BETWEEN})\\s+){0,5})${REVIEW}\\s*${BEHIND}`,
+/** Speaks of what to do around a review, if there is one, or skips it ("pasa de"), or wants it only at times. */
+const NOT_ALWAYS = phrase(
+  `${WORD_START}(?:(?:before|after|when|antes de|despu[eé]s de|tras|cuando|pasa de)\\s+(?:you\\s+)?(?:[^\\s,]+\\s+)?` +
+    `(?:(?:an?|the|el|la|un)\\s+)?${MARK}|when\\s(?:it\\s+is\\s+)?required)`,
 );
 
-/** In front of a review, one of these forbids or allows it, or wants it for some work alone. */
-const NO_ORDER = phrase(
-  [
-    `${WORD_START}(?:no|not|never|nothing|\\w+n['’]t|without|avoid|skip|stop|instead|may|might|can|could|I|we|ni|nunca|` +
-      `jamás|nada|sin|evita|salta|olvida|deja de|en vez|en lugar|pued\\w+|podr\\w+|yo)${WORD_END}`,
-    '^\\W*(?:for|in|on|en|para)\\s+(?!(?:all|any|each|every|cada|tod[ao]s?)\\s)',
-    // "Tell me before running it".
-    '(?:before|antes de)\\s+(?:you\\s+)?\\S+\\s+(?:(?:an?|the|el|la|un)\\s+)?$',
-  ].join('|'),
-);
-/** Wants the review now and then, wherever it stands. */
-const NOW_AND_THEN = wholeWords(
-  [
-    '(?<!even )if|unless|except|only|optional|on (?:request|demand)|permission|forbidden|myself',
-    "(?:when|whenever|once)(?! (?:you (?:finish|are done|have finished)|you['’]re done|done|finished))",
-    'si|salvo|excepto|a menos|a no ser|s[oó]lo|solamente|únicamente|opcional|bajo demanda|a petición|permiso|prohibido',
-    'cuando(?! (?:termines|acabes|hayas (?:terminado|acabado)))',
-    '(?<!sin |without )(?:asking|preguntarme)|ask me|pregúntame',
-  ].join('|'),
+/** A sentence of these words alone, beside the review, orders it. */
+const isOrder = madeOf(
+  'acabar acabes acordate acuerdate algo antes before call cambio cambios change changes check code codigo commit corre',
+  'correr cualquier cuando dar delivering deliver delivery do done end entrega entregar entregas execute final finish',
+  'finishing go goes hacer hagas hand has haber hay haz hecho lanza lanzar lleva mandatory make necesita needs',
+  'obligatoria obligatorio para pasa pasado pasar pase pases passes perform programes quiero recorda recuerda remember',
+  'required requires review revisa revisar run running sure task tarea tareas tenes terminar termines through tienes',
+  'todos trabajo usa usar use utiliza when work',
 );
 
 /** Begins a sentence that takes something back of the one before. */
-const TAKES_BACK = phrase(`^\\s*(?:but|except|only|unless|excepto|pero|salvo|s[oó]lo)${WORD_END}`);
+const TAKES_BACK = phrase(
+  '^\\s*(?:but|except|only|unless|or|not|excepto|pero|salvo|s[oó]lo|o|no(?=,|\\.?$)|' +
+    `(?:no|never|nunca|don['’]?t)\\s(?:\\S+\\s)?(?:it|lo|hace))${WORD_END}`,
+);
 
 function ordersReview(rule: string): boolean {
-  const sentences = rule.split(/[.;!?\r\n]+/);
+  const sentences = sentencesOf(rule);
   return sentences.some((sentence, at) => {
-    if (!NAMES_REVIEW.test(sentence)) return false;
-    const next = sentences[at + 1] ?? '';
-    const said = (TAKES_BACK.test(next) ? sentence + next : sentence).replace(NEVER_WITHOUT, (words) =>
-      NAMES_REVIEW.test(words) ? words : 'always',
-    );
-    const [before = ''] = said.split(NAMES_REVIEW, 1);
-    return ORDERS_REVIEW.test(said) && !NO_ORDER.test(before) && !NOW_AND_THEN.test(said);
+    const marked = sentence.replace(REVIEW, MARK);
+    if (marked === sentence || TAKES_BACK.test(sentences[at + 1] ?? '')) return false;
+    const said = marked.replace(ASIDE, '').replace(NEVER_WITHOUT, (words, end) => (isAnyEnd(end) ? 'always' : words));
+    return isOrder(said) && !NOT_ALWAYS.test(said);
   });
 }
 

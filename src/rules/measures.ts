@@ -2,10 +2,8 @@
 // also of titles, e-mails and commits: whatever is in doubt is left to the agent, who reads every rule.
 // A rule may be a pasted document, so no pattern here may take more than linear time.
 import { literally, phrase, WORD_END, WORD_START, wholeWords } from '../base/prose.ts';
-import { sinTilde } from '../plans/objective/letters.ts';
-
-/** A full stop inside a quoted term ends no sentence. */
-const sentencesOf = (text: string) => text.split(/[.;!?]\s+|[\r\n]+/);
+import { plain } from '../plans/objective/letters.ts';
+import { madeOf, sentencesOf } from './plain-words.ts';
 
 /** The words before a number that is itself too much. */
 const BELOW = ['under', 'below', 'less than', 'fewer than', 'shorter than', 'menos de', 'inferior a'];
@@ -16,25 +14,19 @@ const NEGATED = '(?<!\\b(?:no|not|never|nunca|jamas)\\s)';
 const MAX_WORDS = phrase(`(${NEGATED}(?:${BELOW.join('|')})|${AT_MOST})\\s*(\\d{1,4})\\s*(?:words|palabras)`);
 
 const ANSWERS =
-  'answer|answers|reply|replies|respond|response|responses|responde|respondeme|responder|contesta|contestame|' +
-  'contestar|respuesta|respuestas|contestaciones';
+  'answer|answers|reply|replies|respond|response|responses|responde|responda|respondeme|respondame|responder|contesta|' +
+  'conteste|contestame|contesteme|contestar|respuesta|respuestas|contestaciones';
 const NAMES_ANSWERS = wholeWords(ANSWERS);
 
 /** A sentence of these words alone speaks of answers and of how they have to be. */
-const ABOUT_ANSWERS = new Set([
+const isAboutAnswers = madeOf(
   ...ANSWERS.split('|'),
-  ...[
-    'a all always amable an and are at be breve brevemente breves brief briefly but cada castellano clara claras',
-    'claro clear clearly con concisa concisas concise concisely conciso contestes corta cortas corto de debe',
-    'deben direct directo each el emojis en english es escribe escribeme espanol every favor friendly habla',
-    'hablame have i in ingles is it keep kept la las limit limite lo long make manten maximum me mi mis must muy',
-    'my o of only or palabras plain please por que quiero respondas se sean ser short should siempre simple sin',
-    'solo spanish speak stay strict sus talk tener tengan the them tienen to todas todo tono total tu tus un una',
-    'usa use very want with word words write y you your',
-  ].flatMap((line) => line.split(' ')),
-]);
-
-const isAboutAnswers = (text: string) => (text.match(/\p{L}+/gu) ?? []).every((word) => ABOUT_ANSWERS.has(word));
+  'amable breve brevemente breves brief briefly but castellano clara claras claro clear clearly concisa concisas concise',
+  'concisely conciso contestes corta cortas corto direct directo each emojis english escribe escribeme espanol',
+  'friendly get grano habla hablame have i ingles keep kept limit limite long make manten maximum me mi mis muy my',
+  'only or palabras per plain point quiero respondas se sean ser short should simple sin solo spanish speak stay strict',
+  'sus talk tener tengan them tienen tono total uses usa use ve very want word words write',
+);
 
 const EXCEPTION = wholeWords('unless|except|salvo|excepto|a menos que|a no ser que');
 /** What lifts the limit for a turn anyway, when the user asks for it. */
@@ -46,8 +38,7 @@ const FOR_MORE = phrase(
 /** The most words that an answer may have by this rule. Nothing for a rule that sets no maximum, or one for other texts. */
 export function wordLimitOf(rule: string): number | undefined {
   let isOfAnswers = true;
-  // A heading belongs to what follows it.
-  for (const sentence of sentencesOf(sinTilde(rule).toLowerCase().replace(/:\s+/g, ': '))) {
+  for (const sentence of sentencesOf(plain(rule))) {
     const [limit = '', keyword = '', number] = MAX_WORDS.exec(sentence) ?? [];
     const [said = '', exception] = sentence.replace(limit, ' ').split(EXCEPTION);
     const isAlone = isAboutAnswers(said) && (isOfAnswers || NAMES_ANSWERS.test(said));
@@ -75,6 +66,8 @@ const SOMEWHERE = phrase(
   `^[\\s,]*(?:in|on|for|with|to|as|en|para|con|a|al|como)\\s(?!.{0,30}${WORD_START}(?:${ANSWERS}|chat|me|mí)${WORD_END})`,
 );
 
+const COMMAND_OR_FILE = /(?:^|\s)[-/~]+\w|\w\w\.\w{2,}$/;
+
 /** The text in lower case, and the apostrophe in "don't" as a sign that quotes nothing. */
 const comparable = (text: string) => text.toLowerCase().replace(/(?<=\p{L})'(?=\p{L})/gu, '’');
 
@@ -84,8 +77,8 @@ export function bannedTermOf(rule: string): string | undefined {
     const [ban, verb = '', quote, term] = BANNED.exec(sentence) ?? [];
     if (!ban) continue;
     const around = sentence.split(ban);
-    // "Don't use `npm`" speaks of a tool, and not of a word.
-    const isTool = quote === '`' && verb.startsWith('us');
+    // "Don't use `npm`" speaks of a tool, and "rm -rf" or "prices.xlsx" is no word either.
+    const isTool = (quote === '`' && verb.startsWith('us')) || COMMAND_OR_FILE.test(term ?? '');
     const isAlways =
       !around.some((part) => NOW_AND_THEN.test(part) || SOMEWHERE.test(part)) && !around[0]?.includes(':');
     if (isAlways && !isTool) return term;
@@ -95,8 +88,11 @@ export function bannedTermOf(rule: string): string | undefined {
 
 const IN_WORD = '(?<=[\\p{L}\\p{M}\\p{N}_])(?=[\\p{L}\\p{M}\\p{N}_])';
 
-/** Whether the text uses the term as a word of its own. One in code, an address or the name of a file is none. */
+/** Code, and the words of others. */
+const QUOTED = /`[^`\n]+`|"[^"\n]+"|“[^“”\n]+”|«[^«»\n]+»/g;
+
+/** Whether the text uses the term as a word of its own. One in a quotation, an address or the name of a file is none. */
 export function usesTerm(text: string, term: string): boolean {
-  const said = comparable(text).replace(/`[^`\n]+`/g, ' ');
+  const said = comparable(text).replace(QUOTED, ' ');
   return phrase(`(?<![/@#]|\\w[.-])(?!${IN_WORD})${literally(term)}(?!${IN_WORD})(?![/@]|[.-]\\w)`).test(said);
 }

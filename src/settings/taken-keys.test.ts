@@ -37,6 +37,17 @@ test('on a Mac, Ctrl and ⌘ are two keys, and the fixed commands have both', ()
   ]);
 });
 
+test.each<[string, string, string | undefined]>([
+  ['Digit2', '@', '«⌥2» hace falta para escribir'],
+  ['KeyN', 'Dead', '«⌥N» hace falta para escribir'],
+  ['KeyJ', '∆', undefined],
+  ['Space', '\u00a0', undefined],
+])('on a Mac, ⌥ and %s type "%s": %s', (code, typed, objection) => {
+  const shortcut = { alt: true, code };
+  expect(objectionTo(shortcut, 'dictate', SC_DEFAULTS, true, typed)).toBe(objection);
+  expect(objectionTo(shortcut, 'dictate', SC_DEFAULTS, false, typed)).toBeUndefined();
+});
+
 const J = { alt: true, code: 'KeyJ' };
 
 test.each<[string, object, string[]]>([

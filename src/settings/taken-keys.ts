@@ -42,6 +42,10 @@ const WITH_SHIFT = new Map(Object.entries({ ...IN_FIELDS, ...ZOOM, Z: 'Rehacer',
 const MOVES = /^(Arrow|Home|End|Page|Tab|F6$|F10$)/;
 const DELETES = /^(Backspace|Delete|Insert)/;
 
+/** Whether ⌥ types a letter or a common sign there. On a Spanish Mac, ⌥2 is the @. */
+const typesWithOption = ({ meta, ctrl, alt }: Shortcut, typed: string) =>
+  alt && !meta && !ctrl && /^(?:[!-~]|\p{L}|Dead)$/u.test(typed);
+
 /** The fixed command that has these keys. `typed` is what the key types: its place differs from keyboard to keyboard. */
 function fixedCommand({ code, meta, ctrl, alt, shift }: Shortcut, typed: string): string | undefined {
   if (MOVES.test(code)) return 'Moverse';
@@ -63,7 +67,7 @@ export function objectionTo(
   typed = '',
 ): string | undefined {
   const text = shortcutText(shortcut, mac);
-  if (isBareKey(shortcut)) return `«${text}» hace falta para escribir`;
+  if (isBareKey(shortcut) || (mac && typesWithOption(shortcut, typed))) return `«${text}» hace falta para escribir`;
   const isStandard = (other: Action) => sameShortcut(shortcuts[other], SC_DEFAULTS[other], mac);
   // A standard shortcut is the letter that the user reads, wherever that is.
   const asRead = { ...shortcut, code: `Key${typed.toUpperCase()}` };

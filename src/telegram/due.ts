@@ -6,6 +6,7 @@ import type { NextTry } from '../conversations/live/turn.ts';
 import { _esAviso, dispText, hasBubble, isCompactionNote } from '../conversations/message-kinds.ts';
 import type { ChatMessage } from '../conversations/records.ts';
 import { lastIsUnanswered } from '../conversations/unanswered.ts';
+import { hasFailed } from '../outcome/line-text.ts';
 import { textoPintable } from '../outcome/paintable.ts';
 import { isVisible } from '../outcome/tasks/kinds.ts';
 
@@ -26,7 +27,10 @@ export interface DueReply {
 
 /** How the whole chat stands. */
 interface ChatRest {
-  /** Whether nothing works in it, and no note waits with which its task goes on. Otherwise its end may still change. */
+  /**
+   * Whether nothing works in it, and no note waits with which its task goes on at once. Otherwise its end may still
+   * change.
+   */
   isAtRest: boolean;
   /** Why an unanswered task does not go on by itself, for a chat that says so on its screen alone. */
   ending?: string;
@@ -61,11 +65,16 @@ function* stretchesOf(history: readonly ChatMessage[]): Generator<Stretch> {
   yield { ...stretch, isLast: true };
 }
 
-/** The text without the marks by which the page knows what to draw. */
+/**
+ * The text without the marks by which the page knows what to draw, and what its directives could not do: the chat shows
+ * that in the done line.
+ */
 function drawnText(message: ChatMessage): string {
   const text = dispText(message);
   const notice = readUsageNote(text);
-  return notice ? `⏳ ${notice.body}` : textoPintable(text);
+  if (notice) return `⏳ ${notice.body}`;
+  const failures = message.appActions?.filter((action) => hasFailed(action) && !text.includes(action)) ?? [];
+  return [textoPintable(text), ...failures].join('\n\n');
 }
 
 /** Whether a notice was said before. It comes again for as long as its reason lasts. */
@@ -107,7 +116,10 @@ export function dueReplies(history: readonly ChatMessage[], { isAtRest, ending }
     return [...new Set(waiting.map(({ _tg }) => _tg))].flatMap((chat) => {
       const messages = waiting.filter(({ _tg }) => _tg === chat);
       const told = said.findLastIndex(({ ts }) => messages.some(({ _tgTold }) => _tgTold === ts));
-      const isNews = (word: ChatMessage, at: number) => at > told && (goesOn ? isToldAtOnce(word) : isAnswer(word));
+      // What was said before a notice goes along: later only what follows is told.
+      const untilNow = goesOn ? said.findLastIndex(isToldAtOnce) : said.length;
+      const isNews = (word: ChatMessage, at: number) =>
+        at > told && at <= untilNow && (goesOn ? isToldAtOnce(word) || !word._retried : isAnswer(word));
       const news = said.filter((word, at) => isNews(word, at) && !isRepeated(word, at, said));
       return replyTo(messages, news, goesOn ? ending : undefined);
     });

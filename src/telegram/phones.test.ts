@@ -19,12 +19,13 @@ const CHAT = '42';
 const WORKING = 'Procesando…';
 const RECEIVED = 'Recibido — estoy terminando otra tarea y te respondo en cuanto acabe.';
 
-/** The manager may read one chat. */
+/** The manager may read one chat, and knows no workspace. */
 const orders = createAgentDirectives({
   clock: systemClock,
   hasPlace: () => false,
   chats: () => [{ id: 'x', title: 'Nóminas' }],
   newestMessages: async () => [{ role: 'assistant', content: 'Eva cobra 1200' }],
+  agentsOf: () => ({ refusal: 'there is no workspace “web”' }),
 } as unknown as AgentWorld);
 
 /** What outlives a page. */
@@ -162,6 +163,7 @@ async function openPage(world: World, effects = Number.POSITIVE_INFINITY) {
 type Page = Awaited<ReturnType<typeof openPage>>;
 
 const LIMIT = "You've hit your usage limit · resets in 2h";
+const READS = `Lo miro.${directive('read_agent', { chat: 'Nóminas' })}`;
 
 test.each<[string, (page: Page) => unknown, (string | RegExp)[]]>([
   [
@@ -256,6 +258,27 @@ test.each<[string, (page: Page) => unknown, (string | RegExp)[]]>([
     [WORKING, /^⏳ .*usage limit/, 'Por fin'],
   ],
   [
+    'out of tokens while more waits to be read',
+    async ({ say, asked, pass, reply }) => {
+      await say('¿Cuánto cobra Eva?');
+      await reply(READS + directive('read_agent', { chat: 'Nóminas', question: '¿Y Ana?' }));
+      await pass(waits.nextReplies);
+      await asked.at(-1)?.fail(LIMIT);
+      await pass(3 * HOUR);
+      await reply('1200 euros');
+      await reply('Ana, 900');
+    },
+    [WORKING, /^Lo miro\.\n\n⏳ .*usage limit/, '1200 euros\n\nAna, 900'],
+  ],
+  [
+    'whose order was refused',
+    async ({ say, reply }) => {
+      await say('Arreglad la web');
+      await reply(`Repartido.${directive('route', { workspace: 'web', message: 'Arréglala' })}`);
+    },
+    [WORKING, 'Repartido.\n\n⚠ route: there is no workspace “web”'],
+  ],
+  [
     'out of tokens, as its chat has told before',
     async ({ write, asked, say, pass, reply }) => {
       await write('Antes');
@@ -322,8 +345,6 @@ test('a question of the agent reaches the phone, and so does what the answer bri
   await reply('Pintada');
   expect(answers(world)).toEqual([expect.stringContaining('¿De qué color?'), 'Pintada']);
 });
-
-const READS = `Lo miro.${directive('read_agent', { chat: 'Nóminas' })}`;
 
 test.each([false, true])(
   'what the manager has to read first holds up no answer; restarted in between: %s',

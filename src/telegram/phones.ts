@@ -39,8 +39,10 @@ export function createPhones(ports: PhonePorts) {
   }
 
   function tellDue(host: ChatHost): void {
+    const { panel } = host;
     const ending = endingOf(host);
-    const isAtRest = isIdle(host) && (Boolean(ending) || !host.panel.queue.some(({ msg }) => esNotaDeLaApp(msg)));
+    const goesOnLater = Boolean(ending || panel._nextTry || esperaPropia(panel));
+    const isAtRest = isIdle(host) && (goesOnLater || !panel.queue.some(({ msg }) => esNotaDeLaApp(msg)));
     if (tell(dueReplies(host.history(), { isAtRest, ending }))) void host.save();
   }
 

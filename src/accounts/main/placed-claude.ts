@@ -1,4 +1,4 @@
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { readHeadUtf8 } from '../../base/main/read.ts';
 import { PRIVATE_FOLDER, writeFileWhole } from '../../base/main/write.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
@@ -14,3 +14,7 @@ export function placeClaude({ services: { fs }, profile }: MainContext, name: st
   if (readHeadUtf8(fs, file) !== script) writeFileWhole(fs, file, script, PRIVATE_FOLDER);
   return folder;
 }
+
+/** Whether a folder is one of these, of whatever profile. */
+export const holdsPlacedClaude = (folder: string): boolean =>
+  dirname(folder) === subscriptionsFolder(dirname(dirname(folder)));

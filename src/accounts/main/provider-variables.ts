@@ -3,8 +3,11 @@
 import type { Environment } from '../../base/main/services.ts';
 import type { Provider } from '../records.ts';
 
-/** Holds the project's key a second time, where a `claude` among an agent's commands is to do without it. */
-export const PROJECT_KEY = 'ZUV_CLAVE_DEL_PROYECTO';
+/**
+ * Holds the project's key a second time, where a `claude` among an agent's commands is to do without it. By the name a
+ * program can tell that it is secret: Codex may keep such variables from its commands.
+ */
+export const PROJECT_KEY = 'ZUV_PROJECT_KEY';
 
 /** The variable that the leased configuration of Codex names. */
 export const LEASED_CODEX_TOKEN = 'ZUV_CODEX_SUBSCRIPTION_TOKEN';

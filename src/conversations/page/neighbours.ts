@@ -130,8 +130,6 @@ export type ManagerSection = 'prompts' | 'skills' | 'loops' | 'vault';
 export interface ManagerView {
   /** Opens one of its sections for a workspace; without one, for whatever the user has in front. */
   showList(section: ManagerSection, wsId?: string): void;
-  /** The folder of the workspace for which the last section was opened; null for all of them. */
-  scopeDir(): string | null;
   /** Has the overview drawn anew. Calls close together make one repaint. */
   scheduleRenderZuvBoard(): void;
 }

@@ -9,12 +9,11 @@ import { linkWorkspaceFolders, workspaceState } from '../../workspaces/page/inde
 import { startManagerChat } from './chat/index.ts';
 import { outside } from './outside.ts';
 import { scheduleRenderZuvBoard, startOverview } from './overview/index.ts';
-import { chatInView, markPlace, openSection, scopeDir, showOverview, startSections } from './sections/index.ts';
+import { chatInView, markPlace, openSection, showOverview, startSections } from './sections/index.ts';
 import { MANAGER } from './view-name.ts';
 
 export const managerView: Neighbours['managerView'] = {
   showList: openSection,
-  scopeDir,
   scheduleRenderZuvBoard,
 };
 

@@ -45,7 +45,8 @@ function userAskedForLength(asked: string): boolean {
   return !KEEPS_RULE.test(text) && (requests.some((request) => request.test(text)) || objetivoContable(asked) !== null);
 }
 
-const countWords = (text: string) => text.match(/\S+/g)?.length ?? 0;
+/** How many words the user would count: the signs of a list or a table are none. */
+const countWords = (text: string) => (text.match(/\S+/g) ?? []).filter((word) => /[\p{L}\p{N}]/u.test(word)).length;
 
 /** How the reply breaks the rules: the first breach, in their order. Fenced code is none of its words. */
 export function nnDeterministicViolation(rules: readonly string[], text: string, asked: string): string | undefined {

@@ -21,12 +21,24 @@ const CHAT: Kind<Chat> = {
   hasMark: ({ id }, wished) => wished.trim().split(' ', 1)[0] === id,
 };
 
-/** The agent in this place. It goes before all titles: whoever shares a chat can call it "1". */
-function agentAt(told: readonly Agent[], place: string): Agent | undefined {
+/**
+ * The agent in this place, among those of which `caller` was told. It goes before all titles: whoever shares a chat can
+ * call it "1".
+ */
+function agentAt(told: readonly Agent[], caller: ChatHost, place: string): Meant<Agent> | undefined {
   const key = place.trim().toLowerCase();
-  if (['left', 'first'].includes(key)) return told[0];
-  if (['right', 'last'].includes(key)) return told.at(-1);
-  return /^\d+$/.test(key) ? told[Number(key) - 1] : undefined;
+  if (key === 'left' || key === 'right') {
+    const own = told.findIndex(({ host }) => host?.panel === caller.panel);
+    const [one, ...others] = key === 'left' ? told.slice(0, Math.max(own, 0)) : told.slice(own + 1);
+    if (one && others.length === 0) return { one };
+    return { refusal: `${one ? 'several agents stand' : 'no agent stands'} on the ${key}: name one by its number` };
+  }
+  const ends = new Map([
+    ['first', told[0]],
+    ['last', told.at(-1)],
+  ]);
+  const one = ends.get(key) ?? (/^\d+$/.test(key) ? told[Number(key) - 1] : undefined);
+  return one && { one };
 }
 
 /** The agent to which `caller` writes. `opened`: those that the same reply has opened, which have no number. */
@@ -40,12 +52,15 @@ export function agentMeant(
   const told = world.agentsBeside(caller).filter((agent) => !isOpened(agent));
   const agents = [...told, ...opened];
   if (!world.hasPlace(caller)) {
-    const agentOf = ({ id }: Chat) => agents.find((agent) => idOf(agent) === id);
-    const found = meant(world.chats().filter(agentOf), wished, CHAT);
-    return 'refusal' in found ? found : { one: agentOf(found.one) as Agent };
+    // It knows the chats of all workspaces, and may mean one elsewhere.
+    const own = world.chats().filter(({ isShared }) => !isShared);
+    const found = meant(own, wished, CHAT);
+    if ('refusal' in found) return found;
+    const one = agents.find((agent) => idOf(agent) === found.one.id);
+    return one ? { one } : { refusal: `${called(found.one.title)} is not open in the workspace in view` };
   }
-  const placed = agentAt(told, wished);
-  if (placed) return { one: placed };
+  const placed = agentAt(told, caller, wished);
+  if (placed) return placed;
   const found = meant(agents, wished, AGENT);
   if ('refusal' in found || !found.one.isShared) return found;
   // Whoever shares it may have called it so when the other one was closed.
@@ -59,8 +74,9 @@ export function chatMeant(world: AgentWorld, caller: ChatHost, wished: string): 
   const told = world.hasPlace(caller) ? world.agentsBeside(caller) : [];
   const titles = new Map(told.map((agent) => [idOf(agent), agent.title]));
   const chats = world.chats().map((chat) => ({ ...chat, title: titles.get(chat.id) || chat.title }));
-  const placed = agentAt(told, wished);
+  const placed = agentAt(told, caller, wished);
   if (!placed) return meant(chats, wished, CHAT);
-  const one = chats.find(({ id }) => id === idOf(placed));
+  if ('refusal' in placed) return placed;
+  const one = chats.find(({ id }) => id === idOf(placed.one));
   return one ? { one } : meant([], wished, CHAT);
 }

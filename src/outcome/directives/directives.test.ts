@@ -113,6 +113,13 @@ test.each<[string, string | number, string, string, Listed[]?]>([
   ['the number of one that was closed', 1, '', CLOSED],
   ['the title of one that was closed', 'nominas', '', CLOSED],
   ['a place at the side', 'first', '', CLOSED],
+  ['a side where nobody stands', 'right', '', '⚠ send_to_agent: no agent stands on the right: name one by its number'],
+  [
+    'a side where several stand',
+    'left',
+    '',
+    '⚠ send_to_agent: several agents stand on the left: name one by its number',
+  ],
   ['a title that two have', 'Plan', '', '⚠ send_to_agent: several agents are called “Plan”: name one by its number'],
   ['one of them by its number', '3', 'b', SENT],
   [
@@ -241,6 +248,25 @@ test('of five chats three are read, and a chat that is not there or is the own o
   ]);
 });
 
+test('of hundreds of chats an agent hears of those like the one it asked for, and of one that cannot be read', async () => {
+  const titles = [...Array.from({ length: 200 }, (_chat, at) => `Charla ${at}`), 'Nóminas de mayo'];
+  const opened = openAgents({
+    chats: () => titles.map((title, at) => ({ id: `c${at}`, title })),
+    newestMessages: () => Promise.reject(new Error('No disk')),
+  });
+  const orders = ['nominas mayo', 'Charla 7'].map((chat) => directive('read_agent', { chat }));
+  const { caller, told } = await reply(orders.join(''), opened);
+  expect(told[0]).toEqual([
+    '⚠ read_agent: no chat is called “nominas mayo”',
+    '⚠ read_agent: “Charla 7” could not be read',
+  ]);
+  const notes = [...caller.panel.history, ...caller.panel.queue.map(({ msg }) => msg)].filter((one) => one._injected);
+  expect(notes.map(({ content }) => content.slice(0, 92))).toEqual([
+    '[Telvano] No hay ningún chat llamado «nominas mayo». Chats existentes: «Nóminas de mayo», «C',
+    '[Telvano] “Charla 7” could not be read.',
+  ]);
+});
+
 const UNCONFIRMED = expect.stringMatching(/^⚠ ZUV delivery unconfirmed: the recipient checkpoint/);
 
 test.each<[string, (manager: ReturnType<typeof memoryChat>, opened: Opened) => unknown, unknown, number]>([
@@ -267,8 +293,12 @@ test.each<[string, (manager: ReturnType<typeof memoryChat>, opened: Opened) => u
 });
 
 /** The manager, which stands in no workspace, answers two agents' user with these orders. */
-async function manage(orders: string, prepare: (agents: [Chat, Chat], opened: Opened) => unknown = () => {}) {
-  const opened = openAgents({ manager: () => manager.host });
+async function manage(
+  orders: string,
+  prepare: (agents: [Chat, Chat], opened: Opened) => unknown = () => {},
+  scripted: Partial<AgentWorld> = {},
+) {
+  const opened = openAgents({ manager: () => manager.host, ...scripted });
   const agents: [Chat, Chat] = [opened.add(), opened.add()];
   const manager = opened.chat([], 'gestor');
   Object.assign(manager.host, { mode: 'manager' });
@@ -334,6 +364,20 @@ test.each<[string, (agents: [Chat, Chat], opened: Opened) => unknown, string[][]
   const said = agents.map((host) => [...host.history(), ...host.panel.queue.map(({ msg }) => msg)]);
   expect(said.map((messages) => [...new Set(messages)].map(({ content }) => content))).toEqual(words);
   expect(told).toEqual([action]);
+});
+
+test.each<[string, Listed, string]>([
+  ['whose name no other has', { id: 'z', title: 'Otro' }, SENT],
+  ['that others have named one like', { id: 'z', title: 'Agente 1', isShared: true }, SENT],
+  [
+    'that is called like one elsewhere',
+    { id: 'z', title: 'Agente 1' },
+    '⚠ send_to_agent: several chats are called “AGENTE 1”: name one by its id, “agente 1”, “z”',
+  ],
+])('the manager writes to a chat %s', async (_what, other, action) => {
+  const chats = () => [{ id: 'agente 1', title: 'agente 1' }, other];
+  const order = directive('send_to_agent', { target: 'AGENTE 1', message: 'Barre' });
+  expect((await manage(order, undefined, { chats })).told).toEqual([action]);
 });
 
 test('the manager writes to agents and opens new ones; what needs a place among them is told as not done', async () => {

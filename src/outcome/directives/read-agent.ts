@@ -7,6 +7,7 @@ import { corta, LINE_BREAK } from '../../base/prose.ts';
 import { sha256OfText } from '../../base/sha256.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
+import { plain } from '../../plans/objective/letters.ts';
 import { sinMarcas } from '../marks.ts';
 import { relaysOf } from '../relays.ts';
 import type { Directive, ReplyTurn } from '../reply-outcome.ts';
@@ -66,8 +67,18 @@ function contextNote(title: string, excerpts: readonly string[], question: strin
 
 const OWN_CHAT_NOTE = `[${APP_NAME}] Ese chat es este mismo; ya tienes su contexto.`;
 
+/** The titles that share the most words with the name come first: a user may have hundreds. */
+function nearestFirst(titles: readonly string[], name: string): string[] {
+  const words = plain(name).split(/\s+/);
+  const rated = titles.map((title) => {
+    const own = plain(title);
+    return { title, shared: words.filter((word) => own.includes(word)).length };
+  });
+  return rated.sort((one, other) => other.shared - one.shared).map(({ title }) => title);
+}
+
 function unknownChatNote(name: string, titles: readonly string[]): string {
-  const existing = titles.slice(0, LISTED_MAX).map(quoted).join(', ');
+  const existing = nearestFirst(titles, name).slice(0, LISTED_MAX).map(quoted).join(', ');
   return (
     `[${APP_NAME}] No hay ningún chat llamado ${quoted(name)}. Chats existentes: ${existing}. ` +
     'Vuelve a pedirlo con el título exacto.'
@@ -110,7 +121,11 @@ export function readAgent(world: AgentWorld): Directive {
     }
     const found = meant.one;
     if (found.id === host.keys().turn) return { note: OWN_CHAT_NOTE };
-    const excerpts = (await attemptAsync(() => excerptsFrom(found.id))) ?? [];
+    const excerpts = await attemptAsync(() => excerptsFrom(found.id));
+    if (!excerpts) {
+      const failure = `${called(found.title)} could not be read`;
+      return { note: `[${APP_NAME}] ${failure}.`, told: `⚠ read_agent: ${failure}` };
+    }
     const told =
       excerpts.length > 0
         ? `leyó el contexto de ${called(found.title)}`

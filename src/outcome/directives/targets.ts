@@ -3,16 +3,19 @@ import { beginningOf } from '../../base/prose.ts';
 import { plain } from '../../plans/objective/letters.ts';
 
 const SHOWN_MAX = 80;
-/** How much of the choices a refusal names. */
-const CHOICES_MAX = 400;
+/** How many choices a refusal names, and at what length. There may be thousands. */
+const CHOICES_MAX = 50;
+const CHOICES_LENGTH = 400;
 /** Of a longer name agents are told this much, from its beginning. */
 export const TOLD_MAX = 200;
 
 /** A name as the user and the agents read it. */
 export const called = (name: string) => `“${beginningOf(name, SHOWN_MAX)}”`;
 
-/** Whether these are the same name but for case and accents. */
-export const isCalled = (name: string, wished: string) => plain(name.trim()) === plain(wished.trim());
+/** A name without case, accents and the kind of blanks. */
+const plainName = (name: string) => plain(name.trim().replace(/\s+/g, ' '));
+
+export const isCalled = (name: string, wished: string) => plainName(name) === plainName(wished);
 
 /** How things of one kind are told apart. */
 export interface Kind<One> {
@@ -29,7 +32,15 @@ export interface Kind<One> {
 
 export type Meant<One> = { one: One } | { refusal: string };
 
-const listOf = (names: readonly string[]) => beginningOf(names.map(called).join(', '), CHOICES_MAX);
+function listOf<One>(all: readonly One[], nameOf: (one: One) => string): string {
+  return beginningOf(
+    all
+      .slice(0, CHOICES_MAX)
+      .map((one) => called(nameOf(one)))
+      .join(', '),
+    CHOICES_LENGTH,
+  );
+}
 
 /**
  * The one with this name, or else with this mark. A name that differs by case or accents alone is a match, but gives way
@@ -37,20 +48,22 @@ const listOf = (names: readonly string[]) => beginningOf(names.map(called).join(
  */
 export function meant<One>(all: readonly One[], wished: string, kind: Kind<One>): Meant<One> {
   const { words, nameOf, mark, markOf, hasMark } = kind;
-  const isName = wished.trim() !== '';
+  const name = plainName(wished);
+  // Agents may copy the sign that there is more along.
+  const beginning = plainName(wished.replace(/…\s*$/, ''));
   const ways: ((one: One) => boolean)[] = [
     (one) => nameOf(one) === wished,
-    (one) => isName && isCalled(nameOf(one), wished),
-    (one) => wished.length >= TOLD_MAX && nameOf(one).startsWith(wished),
-    (one) => isName && hasMark(one, wished),
+    (one) => name !== '' && plainName(nameOf(one)) === name,
+    (one) => nameOf(one).length > TOLD_MAX && plainName(nameOf(one).slice(0, TOLD_MAX)) === beginning,
+    (one) => name !== '' && hasMark(one, wished),
   ];
-  const found = ways.map((fits) => all.filter(fits)).find(({ length }) => length > 0) ?? [];
+  const found = ways.reduce<One[]>((before, fits) => (before.length > 0 ? before : all.filter(fits)), []);
   const [one, ...others] = found;
   if (one === undefined) {
-    const names = listOf([...new Set(all.map(nameOf))]);
+    const names = listOf([...new Set(all.map(nameOf))], (one) => one);
     return { refusal: `there is no ${words[0]} ${called(wished)}${names && `, only ${names}`}` };
   }
   if (others.length === 0) return { one };
-  const marks = markOf ? `, ${listOf(found.map(markOf))}` : '';
+  const marks = markOf ? `, ${listOf(found, markOf)}` : '';
   return { refusal: `several ${words[1]} are called ${called(wished)}: name one by its ${mark}${marks}` };
 }

@@ -13,8 +13,11 @@ const WORKSPACES = [
   { id: 'w6', name: 'Tienda', folder: 'C:\\datos\\ana\\tienda' },
 ];
 
-/** Of which agents are told the first 200 letters. */
-const LONG = { id: 'w7', name: 'x'.repeat(300) };
+const ODD = [
+  // Agents are told its first 200 letters.
+  { id: 'w7', name: 'x'.repeat(300) },
+  { id: 'w8', name: 'Mi web' },
+];
 
 test.each([
   ['its name', 'General', 'w1'],
@@ -24,9 +27,12 @@ test.each([
   ['its folder, of two with one name', '/datos/luis/web/', 'w3'],
   ['the end of its path', 'ana/web', 'w2'],
   ['a folder of Windows', 'ana\\tienda', 'w6'],
+  ['a name whose blanks are of another kind', 'Mi\u00a0 web', 'w8'],
   ['the beginning of a very long name', 'x'.repeat(200), 'w7'],
+  ['that beginning with the sign that there is more', `${'X'.repeat(200)}…`, 'w7'],
+  ['the whole of it', 'x'.repeat(300), 'w7'],
 ])('a workspace is found by %s', (_what, wished, id) => {
-  expect(workspaceCalled([...WORKSPACES, LONG], wished)).toMatchObject({ workspace: { id } });
+  expect(workspaceCalled([...WORKSPACES, ...ODD], wished)).toMatchObject({ workspace: { id } });
 });
 
 test.each([

@@ -1,3 +1,4 @@
+import { APP_NAME } from '../../base/product.ts';
 import type { PageContext } from '../../bridge/page/index.ts';
 import { encodedDirective, fieldsOf } from '../../outcome/directives/directive.ts';
 import type { RuleBook } from '../../outcome/ports.ts';
@@ -12,6 +13,8 @@ export { type Card, paintCards, startCards } from './view/cards.ts';
 export { draftIds, hasDraft } from './view/drafts.ts';
 export { openEditor, startEditor } from './view/editor.ts';
 export { renderNonNeg } from './view/index.ts';
+
+const NOT_STORED = `, only until ${APP_NAME} closes: its storage is full`;
 
 /** How long the first reading of the rules waits. The start has more urgent things to do. */
 const AFTER_START = 1000;
@@ -36,8 +39,7 @@ const ruleDirective = ({ name, done, apply }: RuleEdit): Directive =>
     carryOut(payload) {
       const refusal = apply(NONNEG, payload, outside.clock);
       if (refusal) return `⚠ ${name}: ${refusal}`;
-      saveNonNeg();
-      return done;
+      return saveNonNeg() ? done : done + NOT_STORED;
     },
   });
 

@@ -9,13 +9,15 @@ export const outside = {} as PageContext;
 export const NONNEG: Rule[] = [];
 
 /** Shows changed rules. A chat that runs without a window has no view to tell. */
-let showRules = () => {};
+let showRules = (_isStored: boolean) => {};
 
-export function onRulesSaved(show: () => void): void {
+export function onRulesSaved(show: (isStored: boolean) => void): void {
   showRules = show;
 }
 
-export function saveNonNeg(): void {
-  storeRules(outside.storage, NONNEG);
-  showRules();
+/** False when the rules could not be stored. */
+export function saveNonNeg(): boolean {
+  const isStored = storeRules(outside.storage, NONNEG);
+  showRules(isStored);
+  return isStored;
 }

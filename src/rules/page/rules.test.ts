@@ -153,3 +153,15 @@ test('additions come first, quoted code changes nothing, and what is no payload 
   expect([left, NONNEG]).toEqual([`\n${quoted}@@ZUV:rule_add:{}@@`, []]);
   expect(actions).toEqual(['added a non-negotiable rule', 'deleted a non-negotiable rule']);
 });
+
+test('a rule that page storage has no room for holds meanwhile, and the reply says so', async () => {
+  const { say, storage } = open([]);
+  storage.setItem = () => {
+    throw new DOMException('Full', 'QuotaExceededError');
+  };
+  const { actions } = await say(order('rule_add', { text: 'Nueva' }));
+  expect([numbered(ruleBook.tail()), actions]).toEqual([
+    ['1. Nueva'],
+    [expect.stringMatching(/^added a non-negotiable rule, only until \w+ closes/)],
+  ]);
+});

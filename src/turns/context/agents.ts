@@ -15,12 +15,17 @@ const SEND = prose`You can write into another agent's chat exactly as if the use
 
 /**
  * Tells of the agents beside the reader, who stands at `own`. `titles` are those of the workspace's agents in their
- * order, empty for one without a chat. `shared` tells whose chat other people read: they can call it as they like.
+ * order, empty for one without a chat, absent for one that is gone. `shared` tells whose chat other people read: they can
+ * call it as they like.
  */
-export function siblingAgents(titles: readonly string[], own: number, shared: readonly boolean[] = []): string {
+export function siblingAgents(
+  titles: readonly (string | undefined)[],
+  own: number,
+  shared: readonly boolean[] = [],
+): string {
   const nameAt = (title: string, at: number) =>
     `${at + 1}:${quoted(title || EMPTY_AGENT)}${shared[at] ? ' (shared with other people)' : ''}`;
-  const others = titles.flatMap((title, at) => (at === own ? [] : nameAt(title, at)));
+  const others = titles.flatMap((title, at) => (at === own || title === undefined ? [] : nameAt(title, at)));
   if (others.length === 0) return `\n\n[OTHER CHATS: ${READ}]`;
   return `\n\n[OTHER AGENTS open in this workspace: ${others.join(', ')}. ${SEND} ${READ}]`;
 }

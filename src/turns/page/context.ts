@@ -12,7 +12,7 @@ import { workspaceState } from '../../workspaces/page/index.ts';
 import type { Workspace } from '../../workspaces/records.ts';
 import { applicationContext, siblingAgents, workspacesMap } from '../context/index.ts';
 import { waits } from '../waits.ts';
-import { hasPlace, panelsBeside } from './agents/places.ts';
+import { agentsBeside, hasPlace } from './agents/places.ts';
 import { outside } from './outside.ts';
 
 const CTX_SKILLS_MAX_MS = 60_000;
@@ -85,11 +85,11 @@ const titleOfChat = (convId: string | null) => {
 };
 
 function buildSiblingAgents(panel: ChatPanel): string {
-  const panels = panelsBeside(panel);
+  const agents = agentsBeside(panel);
   return siblingAgents(
-    panels.map((one) => titleOfChat(chatIdOf(one))),
-    panels.indexOf(panel),
-    panels.map((one) => isSharedChat(chatIdOf(one))),
+    agents.map((one) => (one.panel ? one.title : undefined)),
+    agents.findIndex((one) => one.panel === panel),
+    agents.map((one) => Boolean(one.panel && isSharedChat(chatIdOf(one.panel)))),
   );
 }
 

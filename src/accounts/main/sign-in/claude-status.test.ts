@@ -6,6 +6,7 @@ import { isRunning } from '../../../../test/processes.ts';
 import { heldAt, openSignIn, SIGNED_OUT } from '../../../../test/sign-in.ts';
 import { SETUP_TOKEN, type Step } from '../../../../test/standins/index.ts';
 import { createWorld } from '../../../../test/world.ts';
+import { MINUTE } from '../../../base/durations.ts';
 import type { ProviderCredential } from '../../records.ts';
 import { createTurnScope, inTurnScope } from '../turn-scope.ts';
 
@@ -218,6 +219,24 @@ describe("with a key of a project in the user's environment", () => {
       expect.objectContaining({ claude: { loggedIn: true, email: '' } }),
     ]);
     expect(asked()).toEqual([KEY]);
+  });
+
+  test('no run waits for a subscription that is known, nor is a sign-out in a terminal overlooked', async () => {
+    const { claude, clock, invoke, payer, signIn } = await open();
+    claude.signIn();
+    await payer();
+    signIn.followClaude(Promise.resolve(true));
+    await expect.poll(() => signIn.authInfo().claude.refused).toBe(true);
+    await clock.advance(MINUTE);
+    claude.signOut();
+    claude.scriptCommand('status', LATE);
+    expect(await payer()).toBeUndefined();
+    await heldAt(claude, 'status', 'late');
+    claude.open('late');
+    await expect.poll(() => signIn.claudeRunEnv().env.ANTHROPIC_API_KEY).toBe(KEY);
+    // What was refused is the subscription.
+    expect(await invoke('auth:info')).toMatchObject({ claude: { loggedIn: true, email: '', paidByKey: true } });
+    expect(signIn.authInfo().claude.refused).toBeUndefined();
   });
 
   test.each([

@@ -16,7 +16,7 @@ const SIGNED_OUT = /not logged|logged out/i;
 /** How the program names a subscription. An older one names nothing. */
 const SUBSCRIPTIONS: unknown[] = ['claude.ai', 'oauth_token', undefined];
 const API_KEY = 'ANTHROPIC_API_KEY';
-/** So long a run relies on who was to pay for the last one: the user may sign in or out in a terminal. */
+/** After so long a run asks anew who is to pay: the user may sign in or out in a terminal. */
 const PAYER_MAX_AGE = MINUTE;
 /** The look-behind keeps the search linear: it starts once in each word, not at each of its letters. */
 const ADDRESS = /(?<![\w.+-])[\w.+-]+@[\w-]+\.[\w.-]+/;
@@ -124,12 +124,18 @@ export function createClaudeStatus(
     return run;
   }
 
+  function notePayer(payer: 'key' | 'subscription'): void {
+    // A refusal was meant for the one before.
+    if (paidBy && paidBy !== payer) current = { isRefused: false };
+    paidBy = payer;
+  }
+
   async function read(maxAge = 0): Promise<Reading> {
     const asked = changes;
     if (!latest || (latest.endedAt !== undefined && clock.monotonic() - latest.endedAt >= maxAge)) latest = startRun();
     const reading = await latest.reading;
     if (asked !== changes) return read(maxAge);
-    if (verdictOf(reading)) paidBy = reading.paidByKey ? 'key' : 'subscription';
+    if (verdictOf(reading)) notePayer(reading.paidByKey ? 'key' : 'subscription');
     return reading;
   }
 
@@ -162,6 +168,7 @@ export function createClaudeStatus(
     outdate,
     renew() {
       current = { isRefused: false };
+      paidBy = undefined;
       outdate();
     },
     async followClaude(run) {
@@ -177,7 +184,10 @@ export function createClaudeStatus(
     isClaudeRefused: () => current.isRefused,
     async claudePayer() {
       if (!withoutProjectKey(services, claudeSpawnEnv()).projectKey) return;
-      if (verdictOf(await read(PAYER_MAX_AGE)) === undefined) await read();
+      const asked = read(PAYER_MAX_AGE);
+      // No run waits for what is known: the provider refuses a subscription that ended in a terminal meanwhile.
+      if (paidBy === 'subscription' || verdictOf(await asked) !== undefined) return;
+      await read();
     },
     paidBy: () => paidBy,
   };

@@ -18,7 +18,8 @@ export interface ClaudeEnvironment {
 }
 
 const ELSEWHERE = [...CLAUDE_ENDPOINT_ENV, 'ANTHROPIC_AUTH_TOKEN'];
-const HERE: unknown[] = [undefined, '', ANTHROPIC, `${ANTHROPIC}/`];
+/** What names no other place; the switches of other providers can be off. */
+const HERE: unknown[] = [undefined, '', '0', 'false', ANTHROPIC, `${ANTHROPIC}/`];
 
 /** Whether the user has chosen another address or provider, which may need the key. */
 export function isElsewhere(services: Services, env: Environment): boolean {

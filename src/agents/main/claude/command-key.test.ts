@@ -2,10 +2,12 @@ import { readFileSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { openAgentWork } from '../../../../test/agent-work.ts';
+import { credential } from '../../../../test/claude-driver.ts';
 import { put, treeOf } from '../../../../test/files.ts';
 import type { Step } from '../../../../test/standins/index.ts';
 import { createWorld } from '../../../../test/world.ts';
-import { turnsFolder } from '../../../accounts/main/turn-scope.ts';
+import { cliPaths } from '../../../accounts/main/cli-paths.ts';
+import { createTurnScope, inTurnScope, turnsFolder } from '../../../accounts/main/turn-scope.ts';
 import type { Environment } from '../../../base/main/services.ts';
 
 const KEY = `sk-ant-it's "odd" $(touch made) \\ \`x\`\nend`;
@@ -33,6 +35,7 @@ const look: Step[] = [{ do: 'shell', command: LOOK }];
 
 test.each([
   ['his environment', { CLAUDE_ENV_FILE: 'own.sh' }, {}],
+  ['one with another provider turned off', { CLAUDE_ENV_FILE: 'own.sh', CLAUDE_CODE_USE_BEDROCK: '0' }, {}],
   ['his settings', {}, { '.claude/settings.json': '{"env":{"CLAUDE_ENV_FILE":"own.sh"}}' }],
 ])(
   'with a subscription the key is for commands alone, beside what the user names in %s',
@@ -89,4 +92,24 @@ test('each agent has its own private file as long as it runs, and no argument sh
   await runs[1];
   expect(t.seen()).toBe(`${KEY}|`);
   await expect.poll(t.left).toEqual({});
+});
+
+test("a subtask in another house's leased turn is paid by it where there is no subscription", async () => {
+  const t = await open({});
+  const scope = createTurnScope(t.world.profile, 'codex');
+  scope.cred = credential('codex', '7', 'leased');
+  const prompt = t.claude.marker('reply');
+  await inTurnScope(scope, () => t.agents.runClaudeSubtask(prompt, 'claude-haiku-4-5'));
+  expect(t.keys()).toEqual([KEY]);
+});
+
+test('the application finds the installed program also when an agent starts it', async () => {
+  const t = await open({});
+  t.claude.signIn();
+  await t.run('one', [{ do: 'shell', command: 'printf %s "$PATH" > seen.txt' }]);
+  t.world.env.PATH = t.seen();
+  const next = await openAgentWork(t.world);
+  onTestFinished(next.agents.processes.killAllRuns);
+  await next.run('claude', { reqId: 'two', prompt: t.claude.marker(look) });
+  expect([cliPaths.CLAUDE_BIN, t.keys()]).toEqual([t.claude.path, [undefined, undefined, undefined]]);
 });

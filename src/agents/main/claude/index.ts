@@ -4,7 +4,7 @@ import { quotaVerdict } from '../../../accounts/failures/quota.ts';
 import { esFalloDeSesion } from '../../../accounts/failures/session.ts';
 import { houseOf } from '../../../accounts/houses.ts';
 import { claudeProgram, cliPaths } from '../../../accounts/main/cli-paths.ts';
-import { sesionSuscripcion } from '../../../accounts/main/turn-scope.ts';
+import { subscriptionProviderIsActive } from '../../../accounts/main/turn-scope.ts';
 import type { ModelId } from '../../../accounts/records.ts';
 import { attempt, attemptAsync } from '../../../base/answer.ts';
 import { textOf } from '../../../base/json.ts';
@@ -65,7 +65,7 @@ export function createClaudeDriver(context: MainContext, ports: ClaudePorts): Cl
   async function claudeReady(): Promise<void> {
     await Promise.all([claudeProgram(), ports.choice.esperaEleccionClaude(), ports.esperaActualizacion('claude')]);
     // A leased account pays for itself.
-    if (!sesionSuscripcion()?.cred) await ports.signIn.claudePayer();
+    if (!subscriptionProviderIsActive('claude')) await ports.signIn.claudePayer();
   }
 
   function launchFor(run: ClaudeRun, house: CompatModel | null, version: Version | null): Launch {

@@ -43,8 +43,6 @@ const GLOBAL = 'global';
 /** Whom the last section was opened for: a workspace, by its id, or all of them. */
 let dashScope = GLOBAL;
 
-export const scopeDir = () => workspaceState.WORKSPACES.find(({ id }) => id === dashScope)?.folder ?? null;
-
 let open: Section | undefined;
 
 const brand = () => document.querySelector('.brandlabel');

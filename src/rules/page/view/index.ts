@@ -1,7 +1,8 @@
 // The user's rules at the top of the prompts. New ones are made by asking an agent.
+import { APP_NAME } from '../../../base/product.ts';
 import { _trimWords } from '../../../base/prose.ts';
 import { pushUndo } from '../../../conversations/page/index.ts';
-import { showToast, t } from '../../../ui/page/index.ts';
+import { showSentence, showToast, t } from '../../../ui/page/index.ts';
 import { storeRules } from '../../list.ts';
 import type { Rule } from '../../records.ts';
 import { NONNEG, onRulesSaved, outside, saveNonNeg } from '../list.ts';
@@ -14,6 +15,7 @@ const NO_TITLE = 'Rule';
 const [ON, OFF] = ['Enabled', 'Disabled'];
 const DRAFT = 'borrador';
 const RESTORED = 'Regla recuperada';
+const NOT_STORED = `No queda sitio para guardar tus reglas: este cambio vale hasta que cierres ${APP_NAME}.`;
 
 const DESC_WORDS = 12;
 
@@ -26,8 +28,7 @@ function remove(rule: Rule): void {
   saveNonNeg();
   pushUndo('delete rule', () => {
     NONNEG.splice(at, 0, rule);
-    saveNonNeg();
-    showToast(RESTORED);
+    if (saveNonNeg()) showToast(RESTORED);
   });
 }
 
@@ -83,6 +84,9 @@ function cardOf(rule: Rule): Card {
 export function renderNonNeg(): void {
   const list = document.getElementById('nonNegList');
   if (!list) return;
-  onRulesSaved(renderNonNeg);
+  onRulesSaved((isStored) => {
+    renderNonNeg();
+    if (!isStored) showSentence(NOT_STORED);
+  });
   paintCards(list, NONNEG.map(cardOf), t('nnEmpty'));
 }

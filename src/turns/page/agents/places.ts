@@ -21,7 +21,7 @@ import {
 } from '../../../workspaces/page/index.ts';
 import type { Workspace } from '../../../workspaces/records.ts';
 import { outside } from '../outside.ts';
-import { createTold } from './told.ts';
+import { createTold, type ToldAgent } from './told.ts';
 import { isOccupied, quietly } from './user.ts';
 
 /** How long new panels wait for each other, after a first one that has its place at once. */
@@ -62,15 +62,13 @@ export function panelsInView(): ChatPanel[] {
 }
 
 /**
- * The panels of the workspace in which `panel` is, itself among them. Its turn is told of them now, and may name them
+ * The agents of the workspace in which `panel` is, itself among them. Its turn is told of them now, and may name them
  * later: by their place in this list, or by their titles.
  */
-export function panelsBeside(panel: ChatPanel): ChatPanel[] {
+export function agentsBeside(panel: ChatPanel): ToldAgent[] {
   const inView = panelsInView();
   const home = inView.includes(panel) ? null : panelWorkspace(panel);
-  const panels = (home && panelsOf(home)) ?? inView;
-  told.note(panel, panels);
-  return panels;
+  return told.note(panel, (home && panelsOf(home)) ?? inView);
 }
 
 /** Makes a panel that is the last in the workspace in view, but not in its grid. */

@@ -43,6 +43,30 @@ test('a turn knows its neighbours as it was told of them, however they stand and
   expect(told.agents(panelOf('c', 'r2'))).toEqual([]);
 });
 
+test('an agent that is sent back to its reply finds each number as it was, and one that begins anew has new ones', () => {
+  const outside = { storage: memoryStorage() };
+  const [a, b, named, caller] = [panelOf('a'), panelOf('b'), panelOf(null), panelOf('c', 'r1')];
+  Object.assign(named, { _pendingTitle: 'Compras' });
+  const long = 'x'.repeat(300);
+  call({ a: 'Nóminas', b: 'Plan', c: long });
+  const listed = (told: ReturnType<typeof createTold>, ...panels: ChatPanel[]) =>
+    told.note(caller, panels).map(({ panel, title }) => panel && title);
+  expect(listed(createTold(outside), a, b, named, caller)).toEqual(['Nóminas', 'Plan', 'Compras', long]);
+
+  caller.history.push(
+    { role: 'assistant', content: '', _directiveIntent: { requestId: 'r1', scopes: [], names: [] } },
+    { role: 'user', content: '', _system: true, _redrive: true },
+  );
+  caller.reqId = 'r2';
+  const next = createTold(outside);
+  expect(listed(next, caller, panelOf('d'), b)).toEqual([undefined, 'Plan', undefined, long, '']);
+  expect(next.agents(caller)[0]).toEqual({ panel: undefined, title: 'Nóminas' });
+
+  caller.history.push({ role: 'user', content: 'Otra cosa' });
+  caller.reqId = 'r3';
+  expect(listed(next, caller, b)).toEqual([long, 'Plan']);
+});
+
 test('what turns were told is forgotten after a hundred others', () => {
   const told = createTold({ storage: memoryStorage() });
   const turns = Array.from({ length: 101 }, (_turn, at) => panelOf('a', `r${at}`));

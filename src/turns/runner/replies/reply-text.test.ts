@@ -20,6 +20,11 @@ test.each<[holds: (text: string) => boolean, text: string, expected: boolean]>([
   [claimsReview, 'I reviewed the plan', true],
   [claimsReview, 'I previewed the plan', false],
   [claimsReview, 'The reviewer reads the code', false],
+  [claimsReview, 'Codex review found no issues. Nothing else is left.', true],
+  [claimsReview, 'Hecho. No he pasado codex-review, como pediste.', false],
+  [claimsReview, 'Hecho. ¿Quieres que pase codex-review?', false],
+  [claimsReview, 'codex-review could not run: it is not signed in.', false],
+  [claimsReview, 'codex-review no está instalado en este ordenador.', false],
 ])('%o of %j', (holds, text, expected) => {
   expect(holds(text)).toBe(expected);
 });

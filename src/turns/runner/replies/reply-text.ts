@@ -1,5 +1,5 @@
 // What the words of a reply say of it, and the words of the user that it answers.
-import { type MaybeText, phrase, WORD_START } from '../../../base/prose.ts';
+import { type MaybeText, phrase, WORD_END, WORD_START, wholeWords } from '../../../base/prose.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
 import { request } from '../../../outcome/user-waits.ts';
 import { replaceOutsideCode, visible } from '../../../outcome/visible.ts';
@@ -56,5 +56,19 @@ const CLAIMS = phrase(
   ].join('|')})|🤝\\s*Reviews`,
 );
 
+/** In front of a review, these deny or offer it: an agent may say that it ran none, as the user's rules want. */
+const NO_CLAIM = wholeWords(
+  "no|not|never|without|cannot|can|could|should|want|if|\\w+n['’]t|nunca|sin|puedo|quieres|si",
+);
+/** Behind a review, as in "codex-review is not installed", or the end of a question. */
+const DENIED = phrase(`^\\s+(?:no|(?:\\w+\\s+)?(?:not|cannot)|\\w+n['’]t)${WORD_END}|\\?$`);
+
+function claimsIn(sentence: string): boolean {
+  const claim = CLAIMS.exec(sentence);
+  if (!claim) return false;
+  const end = claim.index + claim[0].length;
+  return !NO_CLAIM.test(sentence.slice(0, claim.index)) && !DENIED.test(sentence.slice(end));
+}
+
 /** The reply says that another model has reviewed the work. */
-export const claimsReview = (text: string) => CLAIMS.test(text);
+export const claimsReview = (text: string) => text.split(/(?<=[.!?])\s/).some(claimsIn);

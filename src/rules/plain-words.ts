@@ -1,0 +1,32 @@
+// A rule counts as an order to the application only where each word beside the order is known. Any other may limit the order
+// or turn it round, and then only the agent hears of the rule. So a list that lacks a word does no harm.
+import { plain } from '../plans/objective/letters.ts';
+
+/** Words that change nothing, politeness among them. */
+const SMALL =
+  'a al all always an and are at be by cada che con de debe deben el en es every favor for gracias in is it la las lo ' +
+  'los must of please pls por porfa que reglas rules siempre thanks the to toda todas todo tu tus un una with y you your';
+
+/** Tells whether a text has none but these words, and small ones. */
+export function madeOf(...words: string[]): (text: string) => boolean {
+  const known = new Set([SMALL, ...words].flatMap((line) => line.split(' ')));
+  return (text) => (plain(text).match(/\p{L}+/gu) ?? []).every((word) => known.has(word));
+}
+
+const saysNothing = madeOf();
+
+/** How much of a heading comes along. A pasted document may have a long one, and many lines below it. */
+const HEADING_MAX = 100;
+
+/**
+ * The sentences of a rule, each behind the heading that it stands under, unless that says as little as "Rules:". A full stop
+ * inside a quoted term ends none.
+ */
+export function sentencesOf(rule: string): string[] {
+  let heading = '';
+  return rule.split(/[\r\n]+/).flatMap((line) => {
+    const sentences = line.split(/[.;!?]\s+/).map((sentence) => heading + sentence);
+    if (line.trimEnd().endsWith(':')) heading = saysNothing(line) ? '' : `${line.trimEnd().slice(-HEADING_MAX)} `;
+    return sentences;
+  });
+}
