@@ -14,6 +14,7 @@ import { openLoops } from './loops.ts';
 import { useRoot } from './profile.ts';
 import { promptDisk } from './prompt-disk.ts';
 import type { randomFrom } from './random.ts';
+import { memoryStorage } from './runner.ts';
 import { createWorld } from './world.ts';
 
 const SAID = [
@@ -39,6 +40,7 @@ export function openComputers({ below: roll, pick }: ReturnType<typeof randomFro
   const worlds = Array.from({ length: count }, () => createWorld());
   const [world] = worlds as [ReturnType<typeof createWorld>];
   useRoot({ world });
+  const storages = worlds.map(() => memoryStorage());
   const clock = manualClock();
   const onDisk = createQueue();
   const work = new Set<Promise<unknown>>();
@@ -93,6 +95,7 @@ export function openComputers({ below: roll, pick }: ReturnType<typeof randomFro
     const opened = await openLoops({
       clock,
       ports: {
+        storage: storages[at],
         workspaces: () => workspaces,
         chats: { titleOf: (id) => id, messages: async () => [], isAgentWorking: (id) => busy.has(id) },
       },

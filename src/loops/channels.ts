@@ -34,6 +34,8 @@ export interface GateAnswer {
   fired: boolean;
   output: string;
   error?: string;
+  /** Why the gate has said neither yes nor no: it cannot run, or it was ended. */
+  unanswered?: 'failed' | 'stopped';
   /** Web mode: the page confirms it once the outcome of the pass is saved. */
   webExecutionId?: string;
 }

@@ -1,19 +1,35 @@
 // The directives on loops. A reply reaches only those in the scope of its chat.
 import type { ModelId } from '../accounts/records.ts';
+import { withoutMentions } from '../agents/mentions.ts';
 import { type Fields, textOf } from '../base/json.ts';
-import { withoutTrailingSlashes } from '../base/paths.ts';
 import type { ChatHost } from '../conversations/live/host.ts';
 import { encodedDirective, fieldsOf, saidIn, wordsOf } from '../outcome/directives/directive.ts';
 import type { Directive } from '../outcome/reply-outcome.ts';
+import { isTooLong } from './agent/lost.ts';
+import { soundSettings } from './live/sound.ts';
 import type { LoopList } from './parts.ts';
 import type { Loop, LoopSettings } from './records.ts';
+import { isInScope, loopCalled, type Refused, type Scope } from './targets.ts';
 import { intervalOf } from './times.ts';
 
 export interface DirectivesWorld {
   readonly list: LoopList;
-  /** The scope of the chat's loops: the folder of a workspace, or null for the global ones. */
-  scopeOf(host: ChatHost): string | null;
+  /** The loops that the chat reaches, or those of the workspace that it names. */
+  scopeOf(host: ChatHost, workspace?: string): Scope | Refused;
 }
+
+const REST =
+  '. It does not run yet: first its user has to allow what came with its folder, or to press "Run now" on it himself';
+
+const NO_WORKSPACE = '. It does not run: its workspace no longer exists';
+
+const OTHERS_WAIT =
+  'the loops that came with this folder wait for its user, and a new one would run before he has decided. Tell him to ' +
+  'allow them or to switch them off in the list of loops, and write this again then';
+
+/** What would be replaced or deleted has to go into a chat. */
+const TOO_LONG =
+  'that loop holds more text than can be kept for its user, so only he can change it, in the list of loops';
 
 function editOf(payload: Fields): Partial<LoopSettings> {
   const edit: Partial<LoopSettings> = {};
@@ -29,41 +45,51 @@ function editOf(payload: Fields): Partial<LoopSettings> {
   return edit;
 }
 
-const isSameScope = (one: string | null, other: string | null) =>
-  withoutTrailingSlashes(one ?? '') === withoutTrailingSlashes(other ?? '');
+const isRefused = (scope: Scope | Refused): scope is Refused => typeof scope === 'object' && scope !== null;
+
+/** Why a directive was not carried out. Names and tasks in it may be a stranger's. */
+const notDone = (directive: string, refusal: string) => `⚠ ${directive}: ${withoutMentions(refusal)}`;
 
 export function createLoopDirectives(world: DirectivesWorld): Directive[] {
-  /**
-   * The loops of this name in the chat's scope. A chat that resumes at the start may name one before the loops are
-   * there.
-   */
-  async function named(name: string, host: ChatHost): Promise<Loop[]> {
-    await world.list.load();
-    const scope = world.scopeOf(host);
-    const wanted = name.toLowerCase();
-    return world.list.LOOPS.filter((loop) => loop.name.toLowerCase() === wanted && isSameScope(loop.folder, scope));
+  const rests = (loop: Loop) => loop.enabled && world.list.mustWait(loop);
+
+  /** Why a loop that is on does not run. */
+  function restOf(loop: Loop): string {
+    if (loop.enabled && !world.list.hasWorkspace(loop)) return NO_WORKSPACE;
+    return rests(loop) ? REST : '';
   }
 
-  const nothingNamed = (directive: string, name: string) =>
-    `⚠ ${directive}: there is no loop “${name}” in this chat's scope`;
+  /** The scope that is meant. A chat that resumes at the start may name one before the loops are there. */
+  async function scopeFor({ workspace }: Fields, host: ChatHost): Promise<Scope | Refused> {
+    await world.list.load();
+    return world.scopeOf(host, saidIn(workspace));
+  }
+
+  async function named(payload: Fields, host: ChatHost): Promise<{ loop: Loop; name: string } | Refused> {
+    const scope = await scopeFor(payload, host);
+    if (isRefused(scope)) return scope;
+    const loops = world.list.LOOPS.filter((loop) => isInScope(loop, scope));
+    return loopCalled(loops, payload);
+  }
 
   return [
     encodedDirective({
       name: 'loop_create',
       read: fieldsOf,
-      carryOut(payload, { host }) {
+      async carryOut(payload, turn) {
         const name = saidIn(payload.name);
         const task = saidIn(payload.task);
         if (!name || !task) return '⚠ loop_create: no loop was created, because "name" and "task" must both be given';
-        const { gate, stopWhen, intervalMin } = payload;
-        world.list.createLoop({
-          name,
-          task,
-          gate: textOf(gate),
-          stopWhen: textOf(stopWhen),
-          intervalMin: intervalMin as number,
-          folder: world.scopeOf(host),
-        });
+        const scope = await scopeFor(payload, turn.host);
+        if (!turn.owns()) return;
+        if (isRefused(scope)) return notDone('loop_create', scope.refusal);
+        const folder = scope ?? '';
+        if (world.list.LOOPS.some((loop) => isInScope(loop, folder) && rests(loop))) {
+          return notDone('loop_create', OTHERS_WAIT);
+        }
+        const loop = world.list.createLoop({ ...soundSettings(payload), name, task, folder });
+        // One that was off when it was deleted comes back like that.
+        if (payload.enabled === false) world.list.switchLoop(loop, false, false);
         return `created loop “${name}”`;
       },
     }),
@@ -71,27 +97,29 @@ export function createLoopDirectives(world: DirectivesWorld): Directive[] {
       name: 'loop_update',
       read: fieldsOf,
       async carryOut(payload, turn) {
-        const name = wordsOf(payload.name);
-        const [loop] = await named(name, turn.host);
+        const found = await named(payload, turn.host);
         if (!turn.owns()) return;
-        if (!loop) return nothingNamed('loop_update', name);
+        if ('refusal' in found) return notDone('loop_update', found.refusal);
+        const { loop, name } = found;
+        const edit = editOf(payload);
+        if (Object.keys(edit).length > 0 && isTooLong(loop)) return notDone('loop_update', TOO_LONG);
         const { enabled } = payload;
         if (typeof enabled === 'boolean') world.list.switchLoop(loop, enabled, false);
-        return world.list.editLoop(loop, editOf(payload)) === 'waits'
+        return world.list.editLoop(loop, edit) === 'waits'
           ? `queued an edit for loop “${name}” (a pass is running)`
-          : `updated loop “${name}”`;
+          : `updated loop “${name}”${restOf(loop)}`;
       },
     }),
     encodedDirective({
       name: 'loop_delete',
       read: fieldsOf,
       async carryOut(payload, turn) {
-        const name = wordsOf(payload.name);
-        const loops = await named(name, turn.host);
+        const found = await named(payload, turn.host);
         if (!turn.owns()) return;
-        if (loops.length === 0) return nothingNamed('loop_delete', name);
-        world.list.deleteLoops(loops);
-        return `deleted loop “${name}”`;
+        if ('refusal' in found) return notDone('loop_delete', found.refusal);
+        if (isTooLong(found.loop)) return notDone('loop_delete', TOO_LONG);
+        world.list.deleteLoops([found.loop]);
+        return `deleted loop “${found.name}”`;
       },
     }),
   ];

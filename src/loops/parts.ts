@@ -59,8 +59,7 @@ export interface LoopParts {
   /** Starts what is due. */
   loopTick(): void;
   /**
-   * Tells the loop agent's chat how a pass ended. `isRejected`: its reviewers said no, and nobody has put it right. Never
-   * throws.
+   * Tells the loop agent's chat how a pass ended. `saysAll`: the note needs no further words. Never throws.
    */
-  loopReport(loop: Loop, state: LoopRun['state'], note: string, isRejected?: boolean): void;
+  loopReport(loop: Loop, state: LoopRun['state'], note: string, saysAll?: boolean): void;
 }

@@ -68,18 +68,38 @@ export interface StoredLoop extends LoopSettings {
   _lastFind?: number;
 }
 
-/** What a pass has found, as its agent told it. */
+/** What a pass has found, whole, as its agent told it. */
 export interface LoopFinding {
   at: number;
   text: string;
 }
 
-/** A pass that was cut or has failed, as far as it has come. */
+/** A pass that has not succeeded yet, as far as it has come. */
 export interface KeptPass {
   /** What it was begun for. With another task a new pass begins. */
   task: string;
+  /** The gate that has let it begin. */
+  gate: string;
   /** What the gate has told. It may note what it has seen, and tell it only once. */
   trigger?: string;
+  startedAt: number;
+  /** How often it has failed. */
+  tries: number;
+  /** How long it rests, in milliseconds, before it is tried again. Without it, as long as its loop does. */
+  wait?: number;
+  /** What comes next: an agent works, reviewers judge `work`, or an agent mends it. */
+  step: 'work' | 'review' | 'fix';
+  /** The request of an agent that was not heard to the end. Asked again under this id, it goes on. */
+  reqId?: string;
+  /** What its agents have done. */
+  done: string[];
+  /** What its last agent has said of its work. */
+  work?: string;
+  /** How many reviews of `work` gave no verdict. */
+  unjudged?: number;
+  /** The whole answers of those who have rejected `work`, and what all reviewers together said. */
+  rejections?: string[];
+  review?: string;
 }
 
 /** What a loop keeps on this computer alone. */

@@ -43,9 +43,9 @@ function explained(body: string, { type, mode, intervalMin }: Loop): string {
 }
 
 export function createReports({ clock, report }: LoopPorts): LoopParts['loopReport'] {
-  return (loop, state, note, isRejected) =>
+  return (loop, state, note, saysAll) =>
     void attempt(() => {
-      const body = isRejected ? `⚠ ${note}` : explained(bodyOf(loop, state, note, clock.now()), loop);
+      const body = saysAll ? `⚠ ${note}` : explained(bodyOf(loop, state, note, clock.now()), loop);
       report(`**${loop.name}** — ${corta(_trimWords(body, MOST_WORDS), MOST_CHARACTERS)}`);
     });
 }

@@ -4,3 +4,6 @@ export const waits = {
   /** The longest that a gate may take before it is ended. */
   gate: 30_000,
 };
+
+/** What a gate answers that was ended after that time. */
+export const GATE_TIMED_OUT = 'gate timed out';

@@ -38,6 +38,8 @@ async function liveThrough(seed: number) {
   const wishes = new Map<string, Wish>();
   const faults: string[] = [];
   const trail: string[] = [];
+  /** The passes that have begun. */
+  const passes = new Set<string>();
   const tell = (what: string) => void (faults.length < 3 && faults.push(`${what}\n${trail.slice(-40).join('\n')}`));
   let made = 0;
 
@@ -108,7 +110,12 @@ async function liveThrough(seed: number) {
       page.running.add(name);
       const since = page.rested.get(name) ?? 0;
       const wait = mode === 'inf' ? 0 : intervalMin * MINUTE;
-      if (!page.byUser.has(name) && clock.now() - since < wait) tell(`${name} did not wait: ${clock.now() - since}`);
+      const { pass } = page.memories.of(loop.id);
+      const begun = `${page.at} ${loop.id} ${pass?.startedAt}`;
+      const goesOn = pass !== undefined && (pass.startedAt !== clock.now() || passes.has(begun));
+      passes.add(begun);
+      if (!page.byUser.has(name) && !goesOn && clock.now() - since < wait)
+        tell(`${name} did not wait: ${clock.now() - since}`);
     } else if (!loop._running && wasRunning) {
       page.running.delete(name);
       // One that was stopped leaves no trace.
@@ -285,10 +292,9 @@ async function liveThrough(seed: number) {
       await hearAll();
     }
   }
-  for (const [at, loops] of on.entries()) {
-    for (const { name, enabled } of loops) {
-      if (enabled && !pages[at]?.tasks.has(name)) tell(`${name} never ran again`);
-    }
+  for (const { name, enabled } of on.flat()) {
+    // A computer that tries again keeps the others from it.
+    if (enabled && !pages.some(({ tasks }) => tasks.has(name))) tell(`${name} never ran again`);
   }
   await hearAll();
   return faults;

@@ -1,6 +1,13 @@
 // Reports of passes, among what the user and the loop agent say to each other.
+import { withoutMentions } from '../../agents/mentions.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
 import { asksOrAnswers } from '../../conversations/unanswered.ts';
+
+/** A report as the user and the loop agent read it. What a loop has found may be a stranger's words, as in a mail. */
+export function reportOf(line: string): Pick<ChatMessage, 'content' | 'text'> {
+  const content = withoutMentions(line);
+  return content === line ? { content } : { content, text: line };
+}
 
 /**
  * Whether a message answers a request. What only the agent reads, like the note of a try that was cut, leaves it open.

@@ -41,3 +41,37 @@ test('what an agent orders of loops lies beside those that its workspace had, al
   expect(stored(world.root)).toEqual([docs]);
   expect(stored(join(world.root, 'blog'))).toEqual([]);
 });
+
+test('what the manager replaces in a loop of any workspace is with the loop agent in its next turn', async () => {
+  const world = setDesk(createWorld(), { tienda: [], blog: [] });
+  const task = 'Mira el correo.\nNUNCA contestes a Luis.';
+  const file = join(world.root, 'blog/.zuv/loops.json');
+  put(world.root, { 'blog/.zuv/loops.json': JSON.stringify([storedLoop({ task, lastRunAt: Date.now() })]) });
+  const { page } = await startApp({ world });
+  const turns = () => world.claude.runs('turn');
+  async function ask(box: '#loopAsk' | '#zuvAsk', text: string, answer: string) {
+    const before = turns().length;
+    world.claude.script([{ do: 'say', text: answer }]);
+    await page.fill(box, text);
+    await page.keyboard.press('Enter');
+    await expect.poll(() => turns().length).toBe(before + 1);
+    await page
+      .locator('.msg', { hasText: answer.split('\n')[0] })
+      .first()
+      .waitFor();
+    return turns().at(-1)?.stdin ?? '';
+  }
+
+  await page.click('#tbLoops');
+  expect(await ask('#loopAsk', '¿Qué mira el bucle?', 'Mira el correo de todos.')).toContain('NUNCA contestes a Luis');
+  await page.click('#zuvLoopsBack');
+  const update = directive('loop_update', { name: 'docs', task: 'Mira el spam' });
+  await ask('#zuvAsk', 'Que mire también el spam', `Cambiado, ya lo mira.\n${update}`);
+  await expect.poll(() => JSON.parse(readFileSync(file, 'utf8'))[0].task).toBe('Mira el spam');
+
+  await page.click('#tbLoops');
+  await page.locator('#loopChatMsgs', { hasText: 'NUNCA contestes a Luis.' }).waitFor();
+  const told = await ask('#loopAsk', 'Ponlo como estaba', 'Lo pongo como estaba antes.');
+  expect(told).toContain(JSON.stringify(task));
+  expect(told.indexOf(JSON.stringify(task))).toBeLessThan(told.indexOf('Ponlo como estaba'));
+}, 120_000);

@@ -1,6 +1,6 @@
 import type { LoopList, LoopParts } from '../parts.ts';
 import type { LoopPorts } from '../ports.ts';
-import type { Loop } from '../records.ts';
+import type { Loop, LoopMemory } from '../records.ts';
 import { applyPendingLoopEdit, changeSettings } from './edits.ts';
 import { createFiles } from './files.ts';
 import { newLoopId } from './merge.ts';
@@ -21,6 +21,22 @@ export function createList(ports: LoopPorts, parts: LoopParts): LoopList {
     repaint();
   }
 
+  /** What deleted loops have kept, by their ids. A pass that is ending may still add to it. */
+  const left = new Map<string, LoopMemory>();
+
+  function takeMemory(id: string): void {
+    const memory = parts.memories.of(id);
+    left.set(id, { ...left.get(id), ...memory });
+    const fields = Object.keys(memory);
+    if (fields.length > 0) parts.memories.change(id, Object.fromEntries(fields.map((field) => [field, undefined])));
+  }
+
+  function giveBackMemory(id: string): void {
+    takeMemory(id);
+    parts.memories.change(id, left.get(id) ?? {});
+    left.delete(id);
+  }
+
   const isAlive = (loop: Loop) => loop.enabled && !loop._killed && LOOPS.includes(loop);
 
   return {
@@ -28,6 +44,7 @@ export function createList(ports: LoopPorts, parts: LoopParts): LoopList {
     load: files.load,
     keepUp() {
       files.keepUp();
+      for (const id of left.keys()) takeMemory(id);
       for (const loop of LOOPS) if (loop._running && !files.hasWorkspace(loop)) parts.passes.abortLoopReqs(loop);
     },
     flush: files.flush,
@@ -95,12 +112,14 @@ export function createList(ports: LoopPorts, parts: LoopParts): LoopList {
       for (const loop of gone) {
         loop._killed = true;
         parts.passes.abortLoopReqs(loop);
+        takeMemory(loop.id);
       }
       LOOPS.splice(0, LOOPS.length, ...LOOPS.filter((loop) => !gone.includes(loop)));
       changed();
       return () => {
         // Emptied, so that a second call restores nothing twice.
         for (const { at, kept } of places.splice(0)) {
+          giveBackMemory(kept.id);
           LOOPS.splice(at, 0, { ...kept, folder: files.placeOf(kept.folder) });
         }
         changed();

@@ -117,19 +117,22 @@ test.each<[what: string, edit: Partial<LoopSettings>, isPlanKept: boolean]>([
 });
 
 test('deleted loops come back to their places, without what only the page knew', async () => {
-  const { list, clock, LOOPS, saves } = await openLoops({
+  const { list, memories, clock, LOOPS, saves } = await openLoops({
     stored: ['a', 'b', 'c'].map((id) => storedLoop({ id, enabled: false, _fails: 1 })),
   });
+  const memory = { findings: [{ at: 1, text: 'Algo' }] };
+  for (const id of ['a', 'b']) memories.change(id, memory);
   const [a, , c] = LOOPS as [Loop, Loop, Loop];
   Object.assign(a, { _running: true, reqId: 'r1' });
   list.editLoop(a, { task: 'later' });
   const restore = list.deleteLoops([a, c]);
   expect([LOOPS.map(({ id }) => id), list.isAlive(a), a._killed]).toEqual([['b'], false, true]);
+  expect([memories.of('a'), memories.of('b')]).toEqual([{}, memory]);
   restore();
   restore();
   const back = ['a', 'b', 'c'].map((id) => storedLoop({ id, enabled: false, _fails: 1 }));
   Object.assign(back[0] as Loop, { task: 'later' });
-  expect(LOOPS).toEqual(back);
+  expect([LOOPS, memories.of('a')]).toEqual([back, memory]);
   await clock.advance(0);
   expect(saves.at(-1)?.loops).toEqual(back);
 });
@@ -161,4 +164,18 @@ test('a loop rests while its folder has no workspace, and ends no pass when the 
   folders.splice(0, 1, ...all);
   await tick();
   expect([loop._running, asked.length]).toEqual([true, 2]);
+});
+
+test('what the agent of a deleted loop still does is known when the loop comes back, and goes when it does not', async () => {
+  const agentPlan = { workers: 1, reviewers: 1, why: '' };
+  const { list, passes, memories, LOOPS, asked, loopTick } = await openLoops({ stored: [storedLoop({ agentPlan })] });
+  const [loop] = LOOPS as [Loop];
+  void passes.runLoop(loop, true);
+  await vi.waitFor(() => expect(asked).toHaveLength(1));
+  const restore = list.deleteLoops([loop]);
+  await asked[0]?.answer('Enviado.', { actions: ['send mail'] });
+  loopTick();
+  expect(memories.of(loop.id)).toEqual({});
+  restore();
+  expect(memories.of(loop.id).pass).toMatchObject({ done: ['send mail'] });
 });

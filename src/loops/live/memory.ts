@@ -5,7 +5,10 @@ import type { LoopMemory } from '../records.ts';
 
 export interface Memories {
   of(id: string): Readonly<LoopMemory>;
-  /** Changes what is given, and removes what is undefined. False when page storage refuses it: nothing has changed. */
+  /**
+   * Changes what is given, and removes what is undefined. False when page storage is full: the change then holds until
+   * the page ends.
+   */
   change(id: string, change: Partial<LoopMemory>): boolean;
 }
 
@@ -24,10 +27,9 @@ export function createMemories(storage: KeyValueStorage): Memories {
     of,
     change(id, change) {
       const next = JSON.parse(JSON.stringify({ ...of(id), ...change })) as LoopMemory;
-      const isEmpty = Object.keys(next).length === 0;
-      if (!writeStored(storage, keyOf(id), isEmpty ? null : JSON.stringify(next))) return false;
       known.set(id, next);
-      return true;
+      const isEmpty = Object.keys(next).length === 0;
+      return writeStored(storage, keyOf(id), isEmpty ? null : JSON.stringify(next));
     },
   };
 }

@@ -18,10 +18,25 @@ export function createTick({ api, chats, clock, repaint }: LoopPorts, parts: Loo
     repaint();
   }
 
+  /**
+   * Forgets a pass whose work another computer with the same loops has done since. An order of its gate only this one
+   * may know.
+   */
+  function forgetDone({ id, runs = [] }: Loop, now: number): void {
+    const { pass } = parts.memories.of(id);
+    if (!pass || pass.trigger !== undefined) return;
+    const isDone = runs.some(({ state, at }) => state === 'ok' && at > pass.startedAt && at <= now);
+    if (isDone) parts.memories.change(id, { pass: undefined });
+  }
+
   function isDue(loop: Loop, now: number): boolean {
+    forgetDone(loop, now);
+    const { pass, findings = [] } = parts.memories.of(loop.id);
+    // The application may have ended before the file of the loop knew of its last pass.
+    const foundAt = Math.max(0, ...findings.map(({ at }) => at).filter((at) => at <= now));
     // The clock was set back. Without this the loop would wait until it has caught up.
-    loop.lastRunAt = Math.min(loop.lastRunAt, now);
-    return now - loop.lastRunAt >= waitOf(loop);
+    loop.lastRunAt = Math.max(foundAt, Math.min(loop.lastRunAt, now));
+    return now - loop.lastRunAt >= (pass?.wait ?? waitOf(loop));
   }
 
   return () => {

@@ -8,10 +8,13 @@ import type { Services } from '../../base/main/services.ts';
 import { isAbsence } from '../../base/main/status.ts';
 import { FOLDER_GONE } from '../../turns/folder-gone.ts';
 import type { GateAnswer, GateRequest } from '../channels.ts';
-import { waits } from '../waits.ts';
+import { GATE_TIMED_OUT, waits } from '../waits.ts';
 
 const OUTPUT_MAX = 20_000;
 const ERROR_MAX = 500;
+
+/** How a shell ends that cannot run the command, or does not find it. */
+const NOT_RUN = [126, 127];
 
 export interface GatePorts {
   processes: Pick<Processes, 'spawn' | 'killTree'>;
@@ -19,7 +22,12 @@ export interface GatePorts {
   signIn: Pick<SignIn, 'codexEnv'>;
 }
 
-const refusal = (error: string): GateAnswer => ({ fired: false, output: '', error });
+const refusal = (error: string, unanswered: GateAnswer['unanswered'] = 'failed'): GateAnswer => ({
+  fired: false,
+  output: '',
+  error,
+  unanswered,
+});
 
 /** The end of a text, without the half of a character at which it may be cut. */
 const endOf = (text: string, max: number) =>
@@ -61,13 +69,14 @@ export function createGate({ clock }: Services, { processes, signIn }: GatePorts
     if (!request.cmd?.trim()) return { fired: true, output: '' };
     try {
       const ended = await run(request);
-      if (!ended) return refusal('aborted');
-      if (ended.timedOut) return refusal('gate timed out');
+      if (!ended) return refusal('aborted', 'stopped');
+      if (ended.timedOut) return refusal(GATE_TIMED_OUT);
       const output = endOf(ended.stdout.text, OUTPUT_MAX);
       if (ended.code === 0) return { fired: true, output, error: '' };
       // Without a code, a signal has ended it.
       const bare = ended.code === null ? 'killed' : `exit ${ended.code}`;
-      return { fired: false, output, error: endOf(ended.stderr.text, ERROR_MAX) || bare };
+      const answer: GateAnswer = { fired: false, output, error: endOf(ended.stderr.text, ERROR_MAX) || bare };
+      return ended.code === null || NOT_RUN.includes(ended.code) ? { ...answer, unanswered: 'failed' } : answer;
     } catch (failure) {
       // The system blames the shell: "spawn /bin/sh ENOENT".
       return refusal(request.cwd && isAbsence(failure) ? FOLDER_GONE : messageOf(failure));

@@ -5,10 +5,23 @@ import { titleOf } from '../../conversations/actions/listing.ts';
 import { convOf } from '../../conversations/page/index.ts';
 import { showToast } from '../../ui/page/index.ts';
 import { checkFolder, newcomers, workspaceState } from '../../workspaces/page/index.ts';
+import { reportOf } from '../agent/reports.ts';
 import type { LoopPorts } from '../ports.ts';
-import { loopPanel, report } from './chat/index.ts';
+import { loopPanel, tell } from './chat/index.ts';
 import { outside } from './outside.ts';
 import { renderLoopsView } from './view/index.ts';
+
+let isRepaintDue = false;
+
+/** Draws the loops once for all that changes in one moment: after a night, a hundred may be due. */
+function repaintLoops(): void {
+  if (isRepaintDue) return;
+  isRepaintDue = true;
+  queueMicrotask(() => {
+    isRepaintDue = false;
+    renderLoopsView();
+  });
+}
 
 export function loopPorts(): LoopPorts {
   const { api, clock, storage, managerView, turnContext, rulesTail } = outside;
@@ -31,10 +44,10 @@ export function loopPorts(): LoopPorts {
     models: { appModel, appModelSettled, displayName: modelDisplayName },
     context: () => turnContext(loopPanel),
     rulesTail,
-    report,
+    report: (line) => tell(reportOf(line)),
     toast: showToast,
     repaint() {
-      renderLoopsView();
+      repaintLoops();
       managerView.scheduleRenderZuvBoard();
     },
   };

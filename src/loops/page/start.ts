@@ -2,10 +2,13 @@ import type { PageContext } from '../../bridge/page/index.ts';
 import type { Neighbours } from '../../conversations/page/index.ts';
 import { beforeLeaving } from '../../shell/page/index.ts';
 import { showToast } from '../../ui/page/index.ts';
+import { workspaceState } from '../../workspaces/page/index.ts';
+import { listForAgents } from '../agent/lost.ts';
 import { createLoopDirectives } from '../directives.ts';
 import { createLoops } from '../index.ts';
+import { scopeCalled } from '../targets.ts';
 import { waits } from '../waits.ts';
-import { restoreLoopChat, resumeLoopChat, startLoopChat } from './chat/index.ts';
+import { loopPanel, restoreLoopChat, resumeLoopChat, startLoopChat, tell } from './chat/index.ts';
 import { outside, type Ports } from './outside.ts';
 import { loopPorts } from './ports.ts';
 import { startLoopsView } from './view/index.ts';
@@ -27,9 +30,12 @@ export const loopView: Neighbours['loops'] = {
  */
 export const loopDirectives = createLoopDirectives({
   get list() {
-    return outside.loops.list;
+    return listForAgents(outside.loops, tell);
   },
-  scopeOf: (host) => (host.mode === 'manager' ? outside.managerView.scopeDir() : (host.folder() ?? null)),
+  scopeOf(host, workspace) {
+    const reachesAll = host.mode === 'manager' || host.panel === loopPanel;
+    return scopeCalled(workspaceState.WORKSPACES, reachesAll ? null : (host.folder() ?? ''), workspace);
+  },
 });
 
 /** Comes after the turns. */

@@ -74,6 +74,19 @@ test.each([
   ['**OBJETIVO CUMPLIDO:** no. Quedan dos', false],
   ['¿OBJETIVO CUMPLIDO? Todavía no\n\n(revisión: BIEN (1/1))', false],
   ['Hecho', false],
+  ['Objetivo cumplido en esta pasada: he revisado los 12 correos nuevos', false],
+  ['Objetivo cumplido por hoy.', false],
+  ['Por ahora, los enlaces van: OBJETIVO CUMPLIDO', false],
+  ['OBJETIVO CUMPLIDO. Seguiré vigilando el buzón.', false],
+  ["OBJETIVO CUMPLIDO: the inbox is empty, and I'll keep watching it.", false],
+  ['Objetivo cumplido para hoy.', false],
+  ['OBJETIVO CUMPLIDO en esta ejecución', false],
+  ['OBJETIVO CUMPLIDO. Revisaré de nuevo en 30 minutos.', false],
+  ['OBJETIVO CUMPLIDO. Quedo a la espera de más correos.', false],
+  ['OBJETIVO CUMPLIDO. Si quieres, sigo con otra cosa.', true],
+  ["OBJETIVO CUMPLIDO. I'll keep it short: all tests pass.", true],
+  ['OBJETIVO CUMPLIDO. Hoy han pasado los 12 tests, y no seguiré trabajando.', true],
+  ['En esta pasada he cerrado los dos que faltaban.\n\nOBJETIVO CUMPLIDO', true],
 ])('%j tells that the goal is reached: %j', (text, isReached) => {
   expect(isGoalReached(text)).toBe(isReached);
 });

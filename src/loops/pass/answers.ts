@@ -36,6 +36,22 @@ const ONLY_NAMED = wholeWords(
   "no|not|nunca|never|aún|todavía|yet|falta|faltan|para|cuando|si|hasta|próxima|when|if|until|next|texto|\\p{L}+n['’]t|cannot",
 );
 
+/** What limits the goal to one pass or day, anywhere in its sentence: "por hoy", "en esta pasada". */
+const FOR_NOW = wholeWords(
+  'hoy|(?:por|de) (?:ahora|el momento|momento)|próxim[oa]|provisional(?:mente)?|pasada actual|' +
+    '(?:esta|este) (?:pasada|vuelta|ronda|vez|ejecución|iteración|ciclo|mañana|tarde|noche|semana|mes)|' +
+    'for (?:now|today)|this (?:pass|run|round|cycle)|so far',
+);
+const SENTENCE_END = /[.!?](?=\s|$)|\n/;
+/** Finds a promise to go on, which only an agent makes whose loop is not over. An offer is none. */
+const GOES_ON = wholeWords(
+  '(?<!\\b(?:no|ni|nunca|tampoco|si quieres,?) )(?:' +
+    '(?:segui|continua|volve|retoma|vigila|revisa|mira|comproba)(?:ré|remos)|sigo|seguimos|continúo|' +
+    'voy a (?:seguir|continuar|volver)|vuelvo (?:a \\p{L}+ )?(?:en|dentro|mañana|luego)|' +
+    '(?:quedo|estaré) (?:atent[oa]|pendiente|a la espera))|' +
+    "(?:I['’]ll|I will|we['’]ll|we will) (?:keep \\p{L}+ing|continue|resume|check again|go on)",
+);
+
 function countOf(value: unknown, max: number): number {
   const count = Number.parseInt(String(value), 10) || 1;
   return Math.min(Math.max(count, 1), max);
@@ -72,13 +88,16 @@ export function objectionIn(text: string): string {
 }
 
 /**
- * Whether a reply says that the goal is reached, wherever that stands, unless its own clause denies it or only speaks
- * of it.
+ * Whether a reply says that the goal is reached, wherever that stands. Not when its own clause denies it or only speaks
+ * of it, when its sentence limits it, or when the agent means to go on.
  */
 export const isGoalReached = (text: string): boolean =>
+  !GOES_ON.test(text) &&
   [...text.matchAll(GOAL)].some(({ index }) => {
-    const clause = text.slice(0, index).split(CLAUSE_END).at(-1) ?? '';
-    return !ONLY_NAMED.test(clause);
+    const before = text.slice(0, index);
+    const clause = before.split(CLAUSE_END).at(-1) ?? '';
+    const sentence = (before.split(SENTENCE_END).at(-1) ?? '') + text.slice(index).split(SENTENCE_END, 1);
+    return !ONLY_NAMED.test(clause) && !FOR_NOW.test(sentence);
   });
 
 /** What all reviewers together say. There is one verdict for each. */

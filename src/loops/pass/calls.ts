@@ -7,9 +7,10 @@ import { REVIEW_SENTINEL } from '../../turns/language.ts';
 import type { TurnAnswer } from '../../turns/records.ts';
 import { canonicalProductText } from '../../ui/product-text.ts';
 import type { GateAnswer } from '../channels.ts';
-import type { LoopList } from '../parts.ts';
+import type { LoopParts } from '../parts.ts';
 import type { LoopPorts } from '../ports.ts';
 import type { Loop } from '../records.ts';
+import { type Kept, restPass } from './kept.ts';
 import type { Outcome } from './outcome.ts';
 import { chatContext, chatLines, loopRules } from './texts.ts';
 
@@ -34,16 +35,17 @@ const WORKING = ['', '_fix'];
 export class Stopped extends Error {}
 
 /**
- * Ends whatever runs for the loop. A pass that has not noticed yet stays stopped when its loop is on again: it no
- * longer has the loop's id.
+ * Ends whatever runs for the loop, also what an earlier page has begun. A pass that has not noticed yet stays stopped
+ * when its loop is on again: it no longer has the loop's id.
  */
-export function abortLoopReqs(api: LoopPorts['api'], loop: Loop): void {
-  if (!loop.reqId) return;
-  for (const tag of TAGS) api.abort(loop.reqId + tag);
+export function abortLoopReqs(api: LoopPorts['api'], { memories }: LoopParts, loop: Loop): void {
+  const { reqId } = loop;
+  const running = [...(reqId ? TAGS.map((tag) => reqId + tag) : []), restPass(memories, loop) ?? ''];
+  for (const one of new Set(running.filter(Boolean))) api.abort(one);
   loop.reqId = null;
 }
 
-export function openCalls(ports: LoopPorts, list: LoopList, loop: Loop, { confirmLater }: Outcome) {
+export function openCalls(ports: LoopPorts, { list }: LoopParts, loop: Loop, { confirmLater }: Outcome, kept: Kept) {
   const { api, clock, chats, models, checkFolder = async (folder) => folder } = ports;
   let reqId = '';
 
@@ -88,11 +90,17 @@ export function openCalls(ports: LoopPorts, list: LoopList, loop: Loop, { confir
 
     async askGate(): Promise<GateAnswer> {
       enter('loopgate');
-      const gate = await still(
-        attemptAsync(async () => confirmLater(await api.loopGate(loop.gate, loop.folder, reqId))),
-      );
+      const ask = async () => {
+        const gate = confirmLater(await api.loopGate(loop.gate, loop.folder, reqId));
+        // Also when its loop was stopped meanwhile: it may never tell this again.
+        if (gate.fired) kept.begin(gate.output);
+        return gate;
+      };
+      const gate = await still(attemptAsync(ask));
+      // The application ends. The next start asks again.
+      if (gate?.unanswered === 'stopped') throw new Stopped();
       loop.lastRunAt = clock.now();
-      return gate ?? { fired: false, output: '', error: 'gate error' };
+      return gate ?? { fired: false, output: '', error: 'gate error', unanswered: 'failed' };
     },
 
     /** Prepares the agents of a pass, for all of which model, rules and context are the same. */
@@ -110,12 +118,12 @@ export function openCalls(ports: LoopPorts, list: LoopList, loop: Loop, { confir
         effort: ESFUERZO_FIJO,
       };
 
-      async function ask({ content, tag = '', readOnly = false }: Call): Promise<TurnAnswer> {
+      async function ask({ content, tag = '', readOnly = false }: Call, id = reqId + tag): Promise<TurnAnswer> {
         const answer = await ports.requestTurn({
           ...setting,
           ctxTail: WORKING.includes(tag) ? rules : rules.replace(`\n${REVIEW_SENTINEL}`, ''),
           messages: [{ role: 'user', content }],
-          reqId: reqId + tag,
+          reqId: id,
           convId: `loop:${loop.id}${tag}`,
           readOnly,
           t0: clock.now(),
@@ -124,7 +132,19 @@ export function openCalls(ports: LoopPorts, list: LoopList, loop: Loop, { confir
       }
       /** Asks an agent. Nothing for a call that breaks off. */
       const tryToAsk = (call: Call) => attemptAsync(() => ask(call));
-      return { ask, tryToAsk };
+
+      /** Has an agent do something. What it does is noted, whatever becomes of the loop meanwhile. */
+      async function haveDone(call: Call): Promise<TurnAnswer> {
+        const id = kept.asks(reqId + (call.tag ?? ''));
+        let answer: TurnAnswer | undefined;
+        try {
+          answer = await ask(call, id);
+          return answer;
+        } finally {
+          kept.hears(answer);
+        }
+      }
+      return { tryToAsk, haveDone };
     },
   };
 }

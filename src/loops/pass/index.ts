@@ -5,7 +5,8 @@ import type { LoopPorts } from '../ports.ts';
 import type { Loop } from '../records.ts';
 import { createBackstage } from './backstage.ts';
 import { abortLoopReqs, openCalls } from './calls.ts';
-import { type Ending, failed, withRun } from './endings.ts';
+import { type Ending, failed, isAgain, withRun } from './endings.ts';
+import { openKept, restPass } from './kept.ts';
 import { openOutcome } from './outcome.ts';
 import { runPhases } from './phases.ts';
 
@@ -14,10 +15,13 @@ const AGENT_AT_WORK = 'Su agente está trabajando: el bucle esperará a que term
 export function createPasses(ports: LoopPorts, parts: LoopParts): LoopPasses {
   const { api, clock, chats, toast, repaint } = ports;
 
-  function _logLoopRun(loop: Loop, startedAt: number, { state, note, isRejected }: Ending): void {
+  function _logLoopRun(loop: Loop, startedAt: number, { state, note, saysAll, isUntold }: Ending): void {
     const at = clock.now();
-    loop.runs = withRun(loop.runs, { at, ms: Math.max(0, at - startedAt), state, note });
-    attempt(() => parts.loopReport(loop, state, note, isRejected));
+    const before = loop.runs ?? [];
+    loop.runs = withRun(before, { at, ms: Math.max(0, at - startedAt), state, note });
+    // What goes on failing in the same way is told once.
+    const isKnown = isAgain(before, loop.runs[0] ?? { state, note }) || (isUntold && !saysAll);
+    if (!isKnown) attempt(() => parts.loopReport(loop, state, note, saysAll));
   }
 
   function free(loop: Loop): void {
@@ -28,7 +32,8 @@ export function createPasses(ports: LoopPorts, parts: LoopParts): LoopPasses {
   async function run(loop: Loop, manual: boolean): Promise<void> {
     const startedAt = clock.now();
     const outcome = openOutcome(ports, parts);
-    const calls = openCalls(ports, parts.list, loop, outcome);
+    const kept = openKept(parts.memories, clock, loop);
+    const calls = openCalls(ports, parts, loop, outcome, kept);
 
     /** Writes the ending to the loop. Answers why it could not be stored. */
     function close(ending: Ending): Promise<string | undefined> {
@@ -39,9 +44,11 @@ export function createPasses(ports: LoopPorts, parts: LoopParts): LoopPasses {
       return outcome.saveLoopOutcome().then(() => undefined, messageOf);
     }
 
-    const ending = await runPhases({ loop, calls, outcome }, manual);
+    const end = await runPhases({ loop, calls, outcome, kept }, manual);
+    const ending = end && kept.close(end);
     if (!ending) {
       free(loop);
+      restPass(parts.memories, loop);
       // The user has stopped it himself.
       void attemptAsync(outcome.confirm);
       return;
@@ -64,7 +71,7 @@ export function createPasses(ports: LoopPorts, parts: LoopParts): LoopPasses {
       if (loop._running) await run(loop, manual).finally(repaint);
       else if (manual) toast(AGENT_AT_WORK);
     },
-    abortLoopReqs: (loop) => abortLoopReqs(api, loop),
+    abortLoopReqs: (loop) => abortLoopReqs(api, parts, loop),
     ...createBackstage(ports),
   };
 }

@@ -8,21 +8,30 @@ import { setDesk } from '../../../test/desk.ts';
 import { storedLoop } from '../../../test/loops.ts';
 import { isRunning } from '../../../test/processes.ts';
 import { createWorld } from '../../../test/world.ts';
+import { NOTA_REINICIO } from '../../agents/main/continuation/notes.ts';
 
-test('a new page begins the pass anew without the agents of the last one, and a quit tells that it was cut', async () => {
+test('a pass outlives its page, a quit tells that it was cut, and the next start goes on with it', async () => {
   const world = setDesk(createWorld(), { uno: ['a'] }, [answered('a')]);
   const file = join(world.root, '.zuv/loops.json');
+  const loops = () => JSON.parse(readFileSync(file, 'utf8'));
   writeFileSync(file, JSON.stringify([storedLoop({ agentPlan: { workers: 1, reviewers: 1, why: '' } })]));
-  world.claude.always([{ do: 'hang' }]);
+  world.claude.script([{ do: 'run', command: 'echo "Correo a Ana"', meanwhile: [{ do: 'hang' }] }]);
   const app = await startApp({ world });
   const runs = () => world.claude.runs('turn');
-  await expect.poll(runs).toHaveLength(1);
+  await expect.poll(() => runs()[0]?.session).toBeTruthy();
   await app.page.reload();
-  await expect.poll(runs).toHaveLength(2);
-  await expect.poll(() => runs().map(({ pid }) => isRunning(pid))).toEqual([false, true]);
+  await app.page.locator('#chat').waitFor();
+  await expect.poll(() => loops()[0]?.runs).toBeUndefined();
+  expect(runs().map(({ pid }) => isRunning(pid))).toEqual([true]);
 
   await app.control.choose('Telvano', 'Salir de Telvano');
   await app.exitCode;
-  expect(runs().map(({ pid }) => isRunning(pid))).toEqual([false, false]);
-  expect(JSON.parse(readFileSync(file, 'utf8'))).toMatchObject([{ runs: [{ state: 'interrumpida' }] }]);
+  expect(runs().map(({ pid }) => isRunning(pid))).toEqual([false]);
+  expect(loops()).toMatchObject([{ runs: [{ state: 'interrumpida' }] }]);
+
+  world.claude.script([{ do: 'say', text: 'Correo mandado.' }], [{ do: 'say', text: 'VEREDICTO: BIEN' }]);
+  await startApp({ world });
+  await expect.poll(() => loops()[0]?.runs?.[0]?.state).toBe('ok');
+  const [cut, resumed] = runs();
+  expect([resumed?.session, resumed?.stdin.trim()]).toEqual([cut?.session, NOTA_REINICIO]);
 });

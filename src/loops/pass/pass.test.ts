@@ -185,27 +185,24 @@ test('a pass follows its folder to the name that it was given outside the applic
   ]);
 });
 
-test.each<[string, Partial<Loop>, number, unknown[]]>([
-  ['a gate', { gate: 'x' }, 2 * MINUTE, ['vigilando', 'vigilando (sin disparo — 0 tokens)', FOLDER_GONE, 2]],
-  ['no gate', {}, 4 * MINUTE, ['error', 'antes', FOLDER_GONE, 3]],
-])(
-  'with %s, a pass whose folder is gone asks nobody, and one begins once it is back',
-  async (_, more, wait, expected) => {
-    let place: string | undefined;
-    const folder = '/data/uno';
-    const { gates, asked, outcome, clock, loopTick } = await begin(
-      { ...BEFORE, ...more, folder, mode: 'inf' },
-      { ports: { checkFolder: async () => place } },
-      false,
-    );
-    expect([gates, asked, outcome()]).toEqual([[], [], expected]);
-    place = folder;
-    await clock.advance(wait);
-    loopTick();
-    await clock.advance(0);
-    expect([...gates, ...asked]).toHaveLength(1);
-  },
-);
+test.each<[string, Partial<Loop>]>([
+  ['a gate', { gate: 'x' }],
+  ['no gate', {}],
+])('with %s, a pass whose folder is gone fails and asks nobody, and one begins once it is back', async (_, more) => {
+  let place: string | undefined;
+  const folder = '/data/uno';
+  const { gates, asked, outcome, clock, loopTick } = await begin(
+    { ...BEFORE, ...more, folder, mode: 'inf' },
+    { ports: { checkFolder: async () => place } },
+    false,
+  );
+  expect([gates, asked, outcome()]).toEqual([[], [], ['error', 'antes', FOLDER_GONE, 3]]);
+  place = folder;
+  await clock.advance(4 * MINUTE);
+  loopTick();
+  await clock.advance(0);
+  expect([...gates, ...asked]).toHaveLength(1);
+});
 
 test('what a directive carries is kept nowhere, not even behind a fence that never closes', async () => {
   const { at, loop, reports, passing } = await begin();
@@ -235,7 +232,7 @@ test('the gate decides before any agent is asked, and its output goes along', as
   );
   await clock.advance(10);
   await gates[0]?.answer({ error: 'exit 1' });
-  expect(outcome()).toEqual(['vigilando', 'vigilando (sin disparo — 0 tokens)', 'exit 1', 2]);
+  expect(outcome()).toEqual(['vigilando', 'vigilando (sin disparo — 0 tokens)', '', 2]);
   expect([asked.length, loop.lastRunAt]).toEqual([0, clock.now()]);
   void passes.runLoop(loop);
   await gates[1]?.answer({ fired: true, output: '3 pedidos' });

@@ -1,5 +1,5 @@
 // The way of one pass: gate, team, work, review, fix.
-import { messageOf } from '../../base/answer.ts';
+import { attemptAsync, messageOf } from '../../base/answer.ts';
 import { FOLDER_GONE } from '../../turns/folder-gone.ts';
 import type { TurnAnswer } from '../../turns/records.ts';
 import { hasRealContent } from '../../turns/runner/replies/reply-text.ts';
@@ -11,12 +11,16 @@ import {
   type Ending,
   ended,
   failed,
+  gateFailed,
   interrupted,
   type Reviewed,
   rejected,
+  shown,
   unjudged,
+  unworked,
   watched,
 } from './endings.ts';
+import type { Kept } from './kept.ts';
 import type { Outcome } from './outcome.ts';
 import { fixRequest, planRequest, reviewRequest, teamOf, workRequest } from './texts.ts';
 
@@ -24,6 +28,7 @@ interface Pass {
   loop: Loop;
   calls: Calls;
   outcome: Outcome;
+  kept: Kept;
 }
 
 const isAborted = (answer?: TurnAnswer) => answer?.ok === true && answer.aborted === true;
@@ -31,6 +36,7 @@ const isAborted = (answer?: TurnAnswer) => answer?.ok === true && answer.aborted
 const didNothing = (answer?: TurnAnswer) =>
   answer?.ok === true && answer.actions.length === 0 && Boolean(answer.notDone?.length);
 const textIn = (answer?: TurnAnswer) => (answer?.ok ? answer.text : '');
+const errorIn = (answer?: TurnAnswer) => (answer?.ok === false ? answer.error : '');
 
 /** Has the loop's team chosen, once: what cannot be read counts as the smallest team, and is kept too. */
 async function plan({ loop, calls, outcome }: Pass, { tryToAsk }: Agents): Promise<Ending | undefined> {
@@ -41,8 +47,13 @@ async function plan({ loop, calls, outcome }: Pass, { tryToAsk }: Agents): Promi
   return undefined;
 }
 
-async function review(pass: Pass, agents: Agents, work: string): Promise<Ending | Reviewed> {
-  const { loop, calls } = pass;
+async function work({ loop, calls, kept }: Pass, { haveDone }: Agents): Promise<Ending | undefined> {
+  return unworked(loop, await calls.still(haveDone({ content: workRequest(loop, kept.pass) })));
+}
+
+async function review(pass: Pass, agents: Agents): Promise<Ending | Reviewed> {
+  const { loop, calls, kept } = pass;
+  const { work = '' } = kept.pass;
   const asked = Array.from({ length: teamOf(loop).reviewers }, (_, at) =>
     agents.tryToAsk({ content: reviewRequest(loop, at + 1, work), tag: `_rev${at}`, readOnly: true }),
   );
@@ -53,10 +64,12 @@ async function review(pass: Pass, agents: Agents, work: string): Promise<Ending 
   const verdicts = texts.map(verdictIn);
   const summary = reviewSummary(verdicts);
   if (verdicts.includes('MAL')) {
-    const rejections = texts.filter((_, at) => verdicts[at] === 'MAL');
-    return fix(pass, agents, { work, summary, rejections });
+    const rejections = texts.filter((_, at) => verdicts[at] === 'MAL').map(shown);
+    kept.keep({ step: 'fix', rejections, review: summary });
+    return fix(pass, agents);
   }
-  return verdicts.includes('BIEN') ? { text: `${work}\n\n(revisión: ${summary})`, summary } : unjudged(loop, summary);
+  if (verdicts.includes('BIEN')) return { text: `${work}\n\n(revisión: ${summary})`, summary, found: work };
+  return unjudged(loop, summary, answers.map(errorIn).join('\n'));
 }
 
 function whyUnmended(answer: TurnAnswer | undefined): string {
@@ -64,45 +77,45 @@ function whyUnmended(answer: TurnAnswer | undefined): string {
   return answer?.error || 'sin respuesta';
 }
 
-async function fix(
-  { loop, calls }: Pass,
-  { tryToAsk }: Agents,
-  { work, summary, rejections }: { work: string; summary: string; rejections: string[] },
-): Promise<Ending | Reviewed> {
-  const answer = await calls.still(tryToAsk({ content: fixRequest(loop, rejections), tag: '_fix' }));
+async function fix({ loop, calls, kept }: Pass, { haveDone }: Agents): Promise<Ending | Reviewed> {
+  const { work = '', rejections = [], review: summary = '' } = kept.pass;
+  const answer = await calls.still(attemptAsync(() => haveDone({ content: fixRequest(loop, kept.pass), tag: '_fix' })));
   const rejection = { summary, objections: rejections.map(objectionIn) };
   if (isAborted(answer)) return cutWhileMended({ ...rejection, unmended: 'El arreglo se cortó' });
   const fixed = textIn(answer);
   // In front, because only the beginning of a long text is kept.
   if (hasRealContent(fixed) && !didNothing(answer)) {
-    return { text: `(revisión: ${summary} — corregido)\n\n${fixed}`, summary };
+    return { text: `(revisión: ${summary} — corregido)\n\n${fixed}`, summary, found: fixed };
   }
-  return rejected(loop, work, { ...rejection, unmended: `El arreglo no salió: ${whyUnmended(answer)}` });
+  return rejected(
+    loop,
+    work,
+    { ...rejection, unmended: `El arreglo no salió: ${whyUnmended(answer)}` },
+    errorIn(answer),
+  );
 }
 
 async function passThrough(pass: Pass, manual: boolean): Promise<Ending> {
-  const { loop, calls } = pass;
-  const hasGate = Boolean(loop.gate) && !manual;
-  if (loop.folder && !(await calls.hasFolder(loop.folder))) {
-    // A gate that cannot run has not fired, which is no failure of the pass.
-    return hasGate ? watched(FOLDER_GONE) : failed(loop, FOLDER_GONE);
+  const { loop, calls, kept } = pass;
+  if (loop.folder && !(await calls.hasFolder(loop.folder))) return failed(loop, FOLDER_GONE);
+  if (!kept.takeUp(manual)) {
+    const gate = loop.gate && !manual ? await calls.askGate() : undefined;
+    if (gate?.unanswered) return gateFailed(loop, gate.error);
+    if (gate && !gate.fired) return watched(loop, gate.error);
+    if (!gate) kept.begin();
   }
-  const gate = hasGate ? await calls.askGate() : undefined;
-  if (gate && !gate.fired) return watched(gate.error);
 
   const agents = await calls.openAgents();
   const unplanned = loop.agentPlan ? undefined : await plan(pass, agents);
-  if (unplanned) return unplanned;
+  const unfinished = unplanned ?? (kept.pass.step === 'work' ? await work(pass, agents) : undefined);
+  if (unfinished) return unfinished;
 
-  const answer = await calls.still(agents.ask({ content: workRequest(loop, gate?.output) }));
-  const work = textIn(answer);
-  const isReviewed = !isAborted(answer) && hasRealContent(work);
-  const reviewed = isReviewed ? await review(pass, agents, work) : { text: work };
-  return 'state' in reviewed ? reviewed : ended(loop, answer, reviewed);
+  const reviewed = await (kept.pass.step === 'fix' ? fix : review)(pass, agents);
+  return 'state' in reviewed ? reviewed : ended(loop, reviewed);
 }
 
 /**
- * Runs a pass through its phases. Nothing when the loop was stopped: what the pass has learned is then written nowhere.
+ * Runs a pass through its phases. Nothing when the loop was stopped: its record then tells nothing of the pass.
  */
 export async function runPhases(pass: Pass, manual: boolean): Promise<Ending | undefined> {
   try {

@@ -3,7 +3,8 @@ import { withoutMentions } from '../../agents/mentions.ts';
 import { APP_NAME } from '../../base/product.ts';
 import { corta } from '../../base/prose.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
-import type { AgentPlan, Loop } from '../records.ts';
+import { avisoAccionesHechas } from '../../outcome/terminal.ts';
+import type { AgentPlan, KeptPass, Loop } from '../records.ts';
 import { loopTypeOf } from '../types.ts';
 
 export type Team = Pick<AgentPlan, 'workers' | 'reviewers'>;
@@ -12,6 +13,7 @@ const CONTEXT_MESSAGES = 14;
 const CONTEXT_MESSAGE_MAX = 1200;
 const WORK_MAX = 12_000;
 const REJECTIONS_MAX = 6000;
+const STAMP = { day: 'numeric', month: 'short', hour: '2-digit', minute: '2-digit' } as const;
 
 export const REJECTED =
   'Los revisores independientes han rechazado la pasada. Arregla EXACTAMENTE lo que señalan, sin rehacer lo que ya ' +
@@ -45,10 +47,28 @@ const planNote = ({ workers, reviewers }: Team) =>
   `\n\n[EQUIPO DE ESTE BUCLE: ${workers} agente(s) de trabajo y ${reviewers} revisor(es) independiente(s). Abre TÚ los ` +
   'subagentes que necesites para hacerlo bien y deja el trabajo verificable.]';
 
-export function workRequest(loop: Loop, gateOutput = ''): string {
-  const gateNote = gateOutput && `\n\n[Trigger output]\n${gateOutput}`;
-  return loop.task + gateNote + planNote(teamOf(loop));
+const triggerNote = (trigger = '') => trigger && `\n\n[Trigger output]\n${trigger}`;
+
+/** What has been done and said. Nothing when that is nothing. */
+const progressNote = ({ done, work }: KeptPass): string =>
+  joined(
+    done.length > 0 ? avisoAccionesHechas(done).content : '',
+    work ? `LO QUE DIJO EL AGENTE QUE HIZO EL TRABAJO:\n${quoted(corta(work, WORK_MAX))}` : '',
+  );
+
+/** Has nobody do again what a pass had done that came to no end. The next one may be another day's. */
+function unfinishedNote(pass: KeptPass): string {
+  const progress = progressNote(pass);
+  const since = new Date(pass.startedAt).toLocaleString('es-ES', STAMP);
+  return (
+    progress &&
+    `\n\n[ESTE BUCLE DEJÓ UNA PASADA SIN TERMINAR, del ${since}. Lo que ya hizo entonces no se hace dos veces: haz lo que ` +
+      `pide la tarea de arriba y aún falta.]\n${progress}`
+  );
 }
+
+export const workRequest = (loop: Loop, pass?: KeptPass): string =>
+  loop.task + triggerNote(pass?.trigger) + planNote(teamOf(loop)) + (pass ? unfinishedNote(pass) : '');
 
 /** `number` counts from 1. */
 export const reviewRequest = (loop: Loop, number: number | string, work: string): string =>
@@ -65,8 +85,14 @@ export const reviewRequest = (loop: Loop, number: number | string, work: string)
     VERDICT_FORM,
   );
 
-export const fixRequest = ({ task }: Loop, rejections: readonly string[]): string =>
-  joined(`${REJECTED}:`, quoted(corta(rejections.join('\n'), REJECTIONS_MAX)), 'OBJETIVO:', quoted(task));
+export const fixRequest = ({ task }: Loop, pass: KeptPass): string =>
+  joined(
+    `${REJECTED}:`,
+    quoted(corta((pass.rejections ?? []).join('\n'), REJECTIONS_MAX)),
+    'OBJETIVO:',
+    quoted(task) + triggerNote(pass.trigger),
+    progressNote(pass),
+  );
 
 export function loopRules({ name, type, skills, mode, stopWhen }: Loop): string {
   const { name: typeName, desc } = loopTypeOf(type);

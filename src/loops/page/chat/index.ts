@@ -15,10 +15,11 @@ import { showToast } from '../../../ui/page/index.ts';
 import { buildLoopsAgentContext } from '../../agent/context.ts';
 import { loopChatDone } from '../../agent/done-line.ts';
 import { ROOM, storedLoopChat } from '../../agent/host.ts';
+import { lostFurtherUp } from '../../agent/lost.ts';
 import { outside } from '../outside.ts';
 import { loopChatHistory, loopPanel } from './state.ts';
 
-export { report } from './report.ts';
+export { tell } from './report.ts';
 export { loopPanel } from './state.ts';
 
 const TITLE = 'Chat con el agente de bucles';
@@ -58,7 +59,10 @@ export function startLoopChat(directives: readonly Directive[]): void {
     isLive: false,
     isCurrent: () => true,
     takeModel: () => panel.model,
-    context: async () => (await turnContext(panel)) + buildLoopsAgentContext(outside.loops.list.LOOPS, clock.now()),
+    context: async () =>
+      (await turnContext(panel)) +
+      lostFurtherUp(loopChatHistory) +
+      buildLoopsAgentContext(outside.loops.list.LOOPS, clock.now()),
     directives: directives.flatMap(({ names }) => names),
     saveLayout() {},
     saveModel() {

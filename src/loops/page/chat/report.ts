@@ -1,5 +1,6 @@
 import { hostOf, isBeingRead, messageOf, undrawAll } from '../../../conversations/page/index.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
+import type { Notice } from '../../agent/lost.ts';
 import { forgetOld } from '../../agent/messages.ts';
 import { addReport } from '../../agent/reports.ts';
 import { outside } from '../outside.ts';
@@ -8,10 +9,10 @@ import { loopChatHistory, loopPanel } from './state.ts';
 const bubbleOf = (message: ChatMessage | undefined) =>
   message && [...loopPanel.messages.children].find((element) => messageOf(element) === message);
 
-/** Adds a line to the loop agent's chat, also while the agent works. It starts no turn. */
-export function report(line: string): void {
+/** Adds a notice to the loop agent's chat, also while the agent works. It starts no turn. */
+export function tell(notice: Notice): void {
   const host = hostOf(loopPanel);
-  const message: ChatMessage = { role: 'assistant', content: line, ts: outside.clock.now(), _aviso: true };
+  const message: ChatMessage = { role: 'assistant', ...notice, ts: outside.clock.now(), _aviso: true };
   const request = addReport(loopChatHistory, message);
   host.draw(message);
   const below = bubbleOf(request) ?? loopPanel.statusEl;

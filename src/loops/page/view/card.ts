@@ -6,7 +6,8 @@ import type { Loop, LoopRun } from '../../records.ts';
 import { fmtSched } from '../../times.ts';
 import { outside } from '../outside.ts';
 import { followBackstage, refreshBackstage } from './backstage.ts';
-import { hasFailed, lightOf, resultOf, runTimes, signOf, stateOf } from './facts.ts';
+import { hasFailed, lightOf, plainBeginning, resultOf, runTimes, signOf, stateOf } from './facts.ts';
+import { paintFindings } from './findings.ts';
 import { part } from './parts.ts';
 
 const PULSE = 1800;
@@ -25,11 +26,16 @@ function runElement(run: LoopRun): HTMLElement {
     'li',
     {},
     create('span', { className: 'loop-run' }, create('span', { className: `glyph ${icon}` }, sign), runTimes(run)),
-    create('span', { className: 'loop-note' }, run.note),
+    create('span', { className: 'loop-note' }, plainBeginning(run.note)),
   );
 }
 
+/** What each list shows. A pass makes a new record of the last ones, and to write out their dates takes long. */
+const shownRuns = new WeakMap<HTMLElement, readonly LoopRun[]>();
+
 function paintRuns(place: HTMLElement, runs: readonly LoopRun[]): void {
+  if (shownRuns.get(place) === runs) return;
+  shownRuns.set(place, runs);
   setShown(place, runs.length > 0);
   const lines = create('ul', {}, ...runs.map(runElement));
   const shown = part(place, 'ul');
@@ -60,8 +66,9 @@ function paintDetail(card: HTMLElement, loop: Loop): void {
   const detail = detailOf(card);
   if (!detail) return;
   setText(part(detail, '.loop-task'), loop.task);
-  setText(part(detail, '.loop-result'), resultOf(loop));
+  setText(part(detail, '.loop-result'), resultOf(loop, outside.loops.memories.of(loop.id).findings));
   paintAge(card, loop);
+  paintFindings(part(detail, '.loop-findings'), loop);
   paintRuns(part(detail, '.loop-runs'), loop.runs ?? []);
   refreshBackstage(part(detail, '.loop-backstage'), loop);
   paintRun(part(detail, '[data-act="run"]'), loop);

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { storedLoop } from '../../../../test/loops.ts';
 import type { Loop } from '../../records.ts';
-import { lightOf, resultOf, runTimes, stateOf } from './facts.ts';
+import { lightOf, plainBeginning, resultOf, runTimes, stateOf } from './facts.ts';
 
 test.each<[Partial<Loop>, string]>([
   [{}, 'on | Aún no se ha ejecutado.'],
@@ -18,6 +18,16 @@ test.each<[Partial<Loop>, string]>([
   const loop = storedLoop({ lastRunAt: 1_000_000, ...more });
   const facts = [resultOf(loop), stateOf(loop, 1_180_000)].filter(Boolean);
   expect(`${lightOf(loop)} | ${facts.join(' · ')}`).toBe(line);
+});
+
+test.each([
+  ['## Precios\n- **Nora**: `99` €', 'Precios\n• Nora: 99 €'],
+  ['Baja **Nora** a `99` y **Olmo', 'Baja Nora a 99 y Olmo'],
+  ['Así: ```js const a = 1', 'Así: const a = 1'],
+  ['Está en [la tienda](https://exa', 'Está en la tienda'],
+  ['`2**3` son 8, *.ts y [x] quedan', '2**3 son 8, *.ts y [x] quedan'],
+])('of the beginning "%s" the card shows "%s"', (text, shown) => {
+  expect(plainBeginning(text)).toBe(shown);
 });
 
 test.each([

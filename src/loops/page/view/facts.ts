@@ -1,8 +1,11 @@
 // What a loop's card says.
-import type { Loop, LoopRun } from '../../records.ts';
+import { plainReply } from '../../../chat/drawn-text.ts';
+import type { Loop, LoopFinding, LoopRun } from '../../records.ts';
 import { fmtAgoEs } from '../../times.ts';
 
 const NOT_YET = 'Aún no se ha ejecutado.';
+/** What the card says of a pass whose result stands below, among the findings. */
+const LAST_PASS = 'Última pasada';
 const RUNNING = 'en marcha…';
 const POSTPONED = 'en pausa — su agente está trabajando';
 
@@ -29,10 +32,17 @@ export const lightOf = ({ _running, enabled }: Loop): Light => (_running ? 'runn
 export const hasFailed = ({ _running, lastError, runs }: Loop): boolean =>
   !_running && lastError !== '' && runs?.[0]?.state !== 'vigilando';
 
+/** The beginning of a reply without its marks, also without one that the cut has left open. */
+export const plainBeginning = (text: string): string =>
+  plainReply(text)
+    .replace(/(?<!\S)(?:\*\*|`{3}\w*\s?|`)(?=[^*`]*$)/, '')
+    .replace(/\[([^\][]*)\]\([^()]*$/, '$1');
+
 /** What came of the last pass, or why it failed. A result that was rejected begins with the reason. */
-export function resultOf({ lastError, lastResult }: Loop): string {
+export function resultOf({ lastError, lastResult }: Loop, findings?: readonly LoopFinding[]): string {
   const warning = lastError && `⚠ ${lastError}`;
-  return lastResult.startsWith(warning) ? lastResult || NOT_YET : warning;
+  if (!lastResult.startsWith(warning)) return warning;
+  return findings?.length && !warning ? LAST_PASS : plainBeginning(lastResult) || NOT_YET;
 }
 
 /**
@@ -51,6 +61,7 @@ const lengthOf = (ms: number) =>
 
 export const signOf = ({ state }: Pick<LoopRun, 'state'>): Sign => SIGNS[state] ?? OTHER_SIGN;
 
+export const dateOf = (at: number): string => new Date(at).toLocaleString('es-ES', DATE);
+
 /** What follows the sign of a pass. */
-export const runTimes = ({ at, ms }: Pick<LoopRun, 'at' | 'ms'>): string =>
-  ` ${new Date(at).toLocaleString('es-ES', DATE)} · ${lengthOf(ms)}`;
+export const runTimes = ({ at, ms }: Pick<LoopRun, 'at' | 'ms'>): string => ` ${dateOf(at)} · ${lengthOf(ms)}`;

@@ -41,7 +41,7 @@ function onClick(event: MouseEvent): void {
   const found = loopAt(event.target);
   if (!found || !(event.target instanceof Element)) return;
   const [loop, card] = found;
-  const control = event.target.closest<HTMLElement>('button, summary, .loop-switch-row, .loop-actions');
+  const control = event.target.closest<HTMLElement>('button, summary, .loop-finding, .loop-switch-row, .loop-actions');
   if (!control) {
     if (!isSelecting(card)) fold(card, loop);
   } else if (control.matches('.loop-title')) fold(card, loop);

@@ -219,6 +219,33 @@ test('whatever is open, focused and in view outlives a repaint, and what agents 
   expect(await page.locator('.loop-detail:visible').count()).toBe(1);
 });
 
+test('what a loop has found unfolds whole, without marks, and stays open while newer findings come', async () => {
+  const text = `## Precios\n- **Nora**: \`99\` €\n\n\`\`\`\nif (a < 1) b();\n\`\`\`\n${'Sin cambios.\n\n'.repeat(250)}Fin <b>`;
+  const found = (...times: number[]) => JSON.stringify({ findings: times.map((at) => ({ at, text })) });
+  const { page, change, unfold } = await openWith(
+    { 'loopMemory:lp0': found(3, 2, 1), 'loopMemory:later': found(6, 5, 4) },
+    { name: 'Uno', lastResult: text.slice(0, 300), lastRunAt: Date.now() },
+  );
+  await unfold('Uno');
+  const folds = page.locator('.loop-finding');
+  expect(await folds.locator('.loop-gist').first().textContent()).toMatch(
+    /^Precios • Nora: 99 € if \(a < 1\) b\(\); Sin/,
+  );
+  expect(await page.locator('.loop-status').innerText()).toMatch(/^Última pasada · hace \d s$/);
+  await folds.first().locator('summary').click();
+  const body = folds.locator('.md');
+  const words = await body.innerText();
+  expect(words.match(/^(?:Precios|Nora: 99 €|if \(a < 1\) b\(\);|Sin cambios\.|Fin <b>)$/gm)).toHaveLength(254);
+  expect(words).not.toMatch(/[#*`]/);
+
+  await body.locator('li').click();
+  await change(0, { id: 'later' });
+  expect([await folds.count(), await body.isVisible()]).toEqual([4, true]);
+  await folds.last().locator('summary').click();
+  await change(0, {});
+  expect([await folds.count(), await body.count()]).toEqual([3, 0]);
+});
+
 test('time and switch change in place, and a deleted loop comes back to its place', async () => {
   const { page, names, list, change, toast, unfold } = await open(
     { name: 'Uno', stopWhen: 'x' },

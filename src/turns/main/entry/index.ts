@@ -46,10 +46,10 @@ export function createEntry(context: MainContext, ports: EntryPorts): Entry {
     forgetSession: ports.continuation.forgetSession,
   });
 
-  /** Ends the passes of earlier pages. A new one knows nothing of them, and would begin its own beside them. */
-  function endPasses(): void {
+  /** Ends what earlier pages have begun for their passes. A new one would begin the same beside it. */
+  function endLeftAlone(): void {
     const gates = [...procRegistry.keys()].filter((key) => key.startsWith('loopgate'));
-    for (const reqId of [...live.ofPasses(), ...gates]) abort(reqId, PAGE_GONE);
+    for (const reqId of [...live.ofPage(), ...gates]) abort(reqId, PAGE_GONE);
   }
 
   function replyStored(receipt: unknown): void {
@@ -84,7 +84,7 @@ export function createEntry(context: MainContext, ports: EntryPorts): Entry {
         return { ok: true };
       });
       registry.handle('chat:left', () => {
-        endPasses();
+        endLeftAlone();
         return left.list();
       });
       registry.handle('chat:answer', (reqId) => left.answerOf(textOf(reqId)));

@@ -212,6 +212,36 @@ test('nothing is kept of a deleted chat, and not without end of the others', asy
   expect([ids.length, ids[0], ids[1]]).toEqual([101, 'runs', 'r6']);
 });
 
+test('the work of a pass waits for its loop, which asks for it again under the same id', async () => {
+  const first = start();
+  const { left, ask, end, seen } = first;
+  for (const convId of ['loop:1', 'loop:1_fix', 'loop:2', 'loop:3']) ask(`of ${convId}`, convId);
+  await end('of loop:3');
+  left.hear('of loop:1', { tokens: 0, summary: 'Running: mail ana' });
+  // A new page takes up no chat with it, but gets the answer, also one that came meanwhile.
+  expect(first.listed()).toEqual([]);
+  await end('of loop:2');
+  const again = ['of loop:1', 'of loop:2'].map((reqId, at) =>
+    left.keep(turnOf({ reqId, convId: `loop:${at + 1}`, messages: [] }), () => expect.fail('asked twice')),
+  );
+  // At this moment the application is killed.
+  const cut = start(first);
+  expect(cut.listed()).toEqual([]);
+  await end('of loop:1');
+  expect(await Promise.all(again)).toEqual([RAN, RAN]);
+  const ended = ['of loop:3', 'of loop:2', 'of loop:1'];
+  expect(seen.map(([reqId]) => reqId)).toEqual(ended);
+  expect(first.forgetSession.mock.calls).toEqual(ended.map((reqId) => [reqId]));
+
+  const told = [asUnfinished('Running: mail ana'), ACCIONES_INCOMPLETAS];
+  cut.ask('of loop:1', 'loop:1', 'Otra');
+  expect([cut.left.isRepeated('of loop:1'), cut.left.doneBefore('of loop:1')]).toEqual([true, told]);
+  expect(cut.forgetSession).not.toHaveBeenCalled();
+  // What its loop has heard is no matter of the next pass, which may do the same again.
+  expect(cut.left.endEarlier(cut.ask('next', 'loop:3'))).toBeUndefined();
+  expect(await cut.left.endEarlier(cut.ask('anew', 'loop:1_fix'))).toEqual([]);
+});
+
 test.each([
   [toolSummary('Bash', { command: 'npm publish' }), true],
   [toolSummary('Edit', { file_path: '/a.ts' }), true],

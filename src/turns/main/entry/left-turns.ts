@@ -1,14 +1,16 @@
 // A chat's turn is kept until a page has stored its end. So a page that crashes, hangs or is reloaded finds its agents
-// again, and after a start of the application each chat knows what its last turn had done.
+// again, and after a start of the application each chat knows what its last turn had done. The work of a loop's pass is
+// kept, too: the loop asks for it again under the same id.
 import { GIVEN, OWN } from '../../../agents/directives.ts';
 import { claveMsg } from '../../../agents/main/continuation/fingerprints.ts';
 import type { RunProgress } from '../../../agents/records.ts';
 import { raizDe } from '../../../agents/request-ids.ts';
-import { asTold, asUnfinished } from '../../../agents/unfinished.ts';
+import { asTold, asUnfinished, joinedActions } from '../../../agents/unfinished.ts';
 import type { Clock } from '../../../base/clock.ts';
 import type { LeftTurn, TurnAnswer } from '../../records.ts';
 import { taskOf } from '../../transcript.ts';
 import type { Turn } from '../turn.ts';
+import { isOfPass, worksForPass } from './request.ts';
 import { actionsIn, type TurnNote, type TurnNotes, withOpenEnd } from './turn-notes.ts';
 
 /** Far above what a user has open. Beyond it, the oldest that have ended are forgotten. */
@@ -37,6 +39,8 @@ export interface LeftTurns {
   hear(reqId: string, progress: RunProgress): void;
   /** What this very turn had done before a restart cut it. */
   doneBefore(reqId: string | undefined): string[];
+  /** Whether an earlier try of this very turn came to no end. */
+  isRepeated(reqId: string | undefined): boolean;
   /**
    * Ends what no page listens to in a chat that begins a new turn: that never works beside an earlier one. Tells what
    * the earlier ones had done; nothing when the page knows all of the chat's turns.
@@ -58,6 +62,9 @@ interface KeptTurn {
   /** What it was doing by its last word. */
   running?: string[];
   doneBefore?: string[];
+  isRepeated?: boolean;
+  /** It ran to its end. */
+  isDone?: boolean;
   ending?: Promise<TurnAnswer>;
   /** The page that began it is gone, and no other has taken it up. */
   isLeft?: boolean;
@@ -79,6 +86,8 @@ function withFurther(known: string[], told: string[]): string[] {
   return [...known, ...told.filter((hash) => !hashes.has(hashOf(hash)))];
 }
 
+const isIdle = ({ state }: KeptTurn) => state !== 'running';
+
 /** What the turn has done, with what it was doing last. What an earlier cut left unfinished stays so. */
 const withoutRunning = ({ note, running }: KeptTurn): string[] =>
   note.actions.map((action) => (running?.includes(asTold(action)) ? asTold(action) : action));
@@ -98,8 +107,10 @@ export function createLeftTurns(ports: LeftTurnsPorts): LeftTurns {
   const ofChat = (convId: string | undefined) => [...turns().values()].filter(({ note }) => note.convId === convId);
 
   function save(): void {
-    const idle = [...turns().values()].filter(({ state }) => state !== 'running');
-    for (const { note } of idle.slice(0, -KEPT_MAX)) turns().delete(note.reqId);
+    const idle = [...turns().values()].filter(isIdle).map(({ note }) => note);
+    // Loops must not push out what a chat has yet to take up.
+    const [passes, others] = [idle.filter(isOfPass), idle.filter((note) => !isOfPass(note))];
+    for (const { reqId } of [passes, others].flatMap((notes) => notes.slice(0, -KEPT_MAX))) turns().delete(reqId);
     notes.write(Array.from(turns().values(), ({ note }) => note));
   }
 
@@ -124,30 +135,51 @@ export function createLeftTurns(ports: LeftTurnsPorts): LeftTurns {
     const known = answer.ok && !answer.aborted ? withoutRunning(turn) : note.actions;
     const told = known.filter((action) => !notDone?.includes(action));
     note.actions = withOpenEnd([...told, ...(answer.actions ?? [])]);
-    const isCut = ports.isQuitting() && !(answer.ok && !answer.aborted);
+    turn.isDone = answer.ok && !answer.aborted;
+    const isCut = ports.isQuitting() && !turn.isDone;
     if (!isCut) turn.state = 'ended';
+    const isPass = isOfPass(note);
+    if (isPass && !isCut && !turn.isLeft) note.isAnswered = true;
     if (turns().get(note.reqId) === turn) save();
-    if (isCut) return new Promise(() => {});
+    // A loop that failed for a limit goes on in its session.
+    if (isPass && !isCut && answer.ok) ports.forgetSession(note.reqId);
+    // A loop notes by itself that it was cut.
+    if (isCut && !(isPass && answer.ok)) return new Promise(() => {});
+    if (isPass) return { ...answer, actions: joinedActions(turn.doneBefore ?? [], answer.actions ?? []) };
     const quoted = note.quoted.filter((hash) => !hash.startsWith(OWN)).map((hash) => hash.replace(GIVEN, ''));
     return answer.ok && quoted.length > 0 ? { ...answer, quoted } : answer;
+  }
+
+  /** Notes for a turn what others had done for the same pass. It may be cut, too, and nobody else knows of it then. */
+  function inherit(reqId: string | undefined, others: KeptTurn[]): void {
+    const turn = turns().get(reqId ?? '');
+    if (!turn) return;
+    const done = others.flatMap(({ note }) => note.actions);
+    turn.doneBefore = joinedActions(done, turn.doneBefore ?? []);
+    turn.note.actions = joinedActions(done, turn.note.actions);
   }
 
   return {
     keep(turn, run) {
       const { reqId = '', convId = '', model, messages } = turn;
-      if (!isOfChat(turn)) return run();
+      const isPass = worksForPass(turn);
+      if (!isPass && !isOfChat(turn)) return run();
       const earlier = turns().get(reqId);
+      if (isPass && earlier?.ending && (earlier.isDone || earlier.state === 'running')) {
+        earlier.isLeft = false;
+        return earlier.ending;
+      }
       const before = earlier?.note;
       const asked = taskOf(messages);
       const task = asked ? claveMsg(asked) : '';
       // The session knows nothing of what the user has written since.
-      if (before && before.task !== task) ports.forgetSession(reqId);
+      if (before && before.task !== task && !isPass) ports.forgetSession(reqId);
       const reader = readers.get(convId);
       const known = before ?? (reader?.askedAt === asked?.ts ? reader?.note : undefined);
       const quoted = known?.task === task ? known.quoted : [];
       const note = { reqId, convId, model, task, startedAt: clock.now(), actions: before?.actions ?? [], quoted };
-      const current: KeptTurn = { note, state: 'running', askedAt: asked?.ts };
-      if (earlier?.state === 'cut') current.doneBefore = earlier.note.actions;
+      const current: KeptTurn = { note, state: 'running', askedAt: asked?.ts, isRepeated: earlier !== undefined };
+      if (earlier?.state === 'cut' || isPass) current.doneBefore = earlier?.note.actions;
       turns().delete(reqId);
       turns().set(reqId, current);
       save();
@@ -175,19 +207,23 @@ export function createLeftTurns(ports: LeftTurnsPorts): LeftTurns {
     },
 
     doneBefore: (reqId) => turns().get(reqId ?? '')?.doneBefore ?? [],
+    isRepeated: (reqId) => turns().get(reqId ?? '')?.isRepeated === true,
 
     endEarlier({ reqId, convId }) {
-      const own = reqId && raizDe(reqId);
+      const isPass = isOfPass({ convId });
+      const own = reqId && (isPass ? reqId : raizDe(reqId));
       const earlier = own ? ofChat(convId).filter(({ note }) => note.reqId !== own) : [];
-      const left = earlier.filter(({ isLeft }) => isLeft);
+      const left = earlier.filter(({ isLeft, note }) => isLeft && !note.isAnswered);
       const running = left.filter(({ state }) => state === 'running');
       for (const { note } of running) ports.abort(note.reqId, GOES_ON_ANEW);
       // The page may still repeat one that was cut, and its session knows nothing of what was asked since.
       for (const { note } of left) ports.forgetSession(note.reqId);
       // What this page began itself is in the chat, which was saved before the request came.
-      forget(...earlier.filter(({ state }) => state !== 'running'));
+      if (isPass) inherit(own, left.filter(isIdle));
+      forget(...earlier.filter(isIdle));
       if (left.length === 0) return undefined;
       return Promise.all(running.map(({ ending }) => ending)).then(() => {
+        if (isPass) inherit(own, running);
         forget(...running);
         return left.flatMap(({ note }) => note.actions);
       });
@@ -195,10 +231,10 @@ export function createLeftTurns(ports: LeftTurnsPorts): LeftTurns {
 
     list() {
       endDeleted();
-      return Array.from(turns().values(), (turn) => {
-        turn.isLeft = true;
-        const { task: _task, quoted: _quoted, ...note } = turn.note;
-        return { ...note, state: turn.state, askedAt: turn.askedAt, progress: turn.progress };
+      for (const turn of turns().values()) turn.isLeft = true;
+      const ofChats = [...turns().values()].filter(({ note }) => !isOfPass(note));
+      return ofChats.map(({ note: { task: _task, quoted: _quoted, ...note }, state, askedAt, progress }) => {
+        return { ...note, state, askedAt, progress };
       });
     },
 

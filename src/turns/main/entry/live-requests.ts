@@ -11,8 +11,8 @@ export interface LiveRequest {
   cwd: string | undefined;
   /** A person is waiting for it. */
   priority: boolean;
-  /** An agent of a loop's pass. */
-  isOfPass: boolean;
+  /** No later page asks for it again. */
+  endsWithPage: boolean;
 }
 
 export interface LiveRequests {
@@ -20,8 +20,8 @@ export interface LiveRequests {
   leave(request: LiveRequest): void;
   /** Whether any request of the turn that this id belongs to is alive. */
   hasTurn(reqId: string): boolean;
-  /** The agents of all passes. */
-  ofPasses(): string[];
+  /** What ends with the page that has begun it. */
+  ofPage(): string[];
   /** Request id to working folder, also of recent requests that have ended. */
   readonly folders: ReadonlyMap<string, string>;
 }
@@ -53,7 +53,7 @@ export function createLiveRequests(clock: Clock): LiveRequests {
       if (twins.length === 0) activeReqs.delete(request.reqId);
       if (!twins.some(({ priority }) => priority)) _reqsPrioritarios.delete(request.reqId);
     },
-    ofPasses: () => [...live].filter((one) => one.isOfPass).map(({ reqId }) => reqId),
+    ofPage: () => [...live].filter((one) => one.endsWithPage).map(({ reqId }) => reqId),
     hasTurn: (id) => [...live].some(({ reqId }) => raizDe(reqId) === raizDe(id)),
   };
 }

@@ -43,7 +43,14 @@ export function turnFrom(request: Fields, tell: (event: ProgressEvent) => void):
   };
 }
 
-export const isOfPass = ({ convId }: Turn): boolean => convId?.startsWith('loop:') === true;
+export const isOfPass = ({ convId }: Pick<Turn, 'convId'>): boolean => convId?.startsWith('loop:') === true;
+
+/**
+ * Whether it works for a pass, whose loop asks for it again until it has an answer. Its planner and its reviewers change
+ * nothing, and begin anew.
+ */
+export const worksForPass = (turn: Pick<Turn, 'convId'>): boolean =>
+  isOfPass(turn) && !/_(?:plan|rev\d)$/.test(turn.convId ?? '');
 
 /** Whether nobody sits waiting for the turn, as for a loop's or that of a card of the board. */
 export function isBackground(turn: Turn): boolean {

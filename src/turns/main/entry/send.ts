@@ -5,7 +5,7 @@ import { sesionSuscripcion } from '../../../accounts/main/turn-scope.ts';
 import { providerForModel } from '../../../accounts/providers.ts';
 import type { Provider } from '../../../accounts/records.ts';
 import { withEarlierWork } from '../../../agents/main/continuation/index.ts';
-import { repeatsCutTurn } from '../../../agents/main/continuation/notes.ts';
+import { MARCA_REINICIO, repeatsCutTurn } from '../../../agents/main/continuation/notes.ts';
 import { abortReasons, activeReqs } from '../../../agents/main/running-turns.ts';
 import { mayGoOnAfter } from '../../../agents/main/slots/slot-wait.ts';
 import { raizDe } from '../../../agents/request-ids.ts';
@@ -19,10 +19,11 @@ import { failedAnswer, ranAnswer } from './answers.ts';
 import type { LeftTurns } from './left-turns.ts';
 import type { LiveRequest, LiveRequests } from './live-requests.ts';
 import type { EntryPorts } from './ports.ts';
-import { isBackground, isOfPass, turnFrom } from './request.ts';
+import { isBackground, isOfPass, turnFrom, worksForPass } from './request.ts';
 
 const PURGED_WORKSPACE = 'Ese espacio de trabajo se eliminó (o no se pudo comprobar): este chat no se ejecuta.';
 const SIGNED_OUT = 'Not logged in.';
+const GOES_ON = `\n\n${MARCA_REINICIO} Sigue donde se quedó, sin repetir lo que ya está hecho.]`;
 
 export interface Engine {
   live: LiveRequests;
@@ -50,16 +51,20 @@ export function createSend(context: MainContext, ports: EntryPorts, { live, left
   async function knowingEarlier(turn: Turn): Promise<Turn> {
     const ending = left.endEarlier(turn);
     if (!ending || !(await mayGoOnAfter(turn.reqId, ending))) return turn;
-    return withDone(turn, await ending);
+    // A pass has what earlier ones had done among its own.
+    return isOfPass(turn) ? turn : withDone(turn, await ending);
   }
 
   /**
-   * Tells the agent what its own turn had done before a restart cut it. A web server may repeat such a turn without a
-   * word of that.
+   * Tells the agent what its own turn had done before a restart cut it. A web server or a loop may repeat such a turn
+   * without a word of that.
    */
   function knowingItself(turn: Turn): Turn {
-    const done = context.modes.ZUV_ENGINE_RELAY && !repeatsCutTurn(turn.ctxTail) ? left.doneBefore(turn.reqId) : [];
-    return done.length > 0 ? withDone(turn, done) : turn;
+    const isPass = worksForPass(turn);
+    if (!(isPass || context.modes.ZUV_ENGINE_RELAY) || repeatsCutTurn(turn.ctxTail)) return turn;
+    const done = left.doneBefore(turn.reqId);
+    const knowing = done.length > 0 ? withDone(turn, done) : turn;
+    return isPass && left.isRepeated(turn.reqId) ? { ...knowing, ctxTail: (turn.ctxTail ?? '') + GOES_ON } : knowing;
   }
 
   /** Tells the agent what was done before, and hands the turn to its attempts. */
@@ -93,15 +98,15 @@ export function createSend(context: MainContext, ports: EntryPorts, { live, left
   }
 
   /** Forgets a request that has ended. What another live one still uses stays until that one ends. */
-  function forget({ reqId, isOfPass }: LiveRequest): void {
+  function forget({ reqId, endsWithPage }: LiveRequest): void {
     if (!live.hasTurn(reqId)) {
       attempt(() => ports.slots.releaseEarlyEntry(reqId));
       attempt(() => ports.reloj.olvida(reqId));
     }
     // A turn that a quit cut is sent again after the restart, and then goes on from these records.
     if (!activeReqs.has(reqId) && !isQuitting()) attempt(() => ports.continuation.forgetRequest(reqId));
-    // No later request has the id of a pass.
-    if (isOfPass) attempt(() => ports.continuation.forgetSession(reqId));
+    // No later request has its id.
+    if (endsWithPage) attempt(() => ports.continuation.forgetSession(reqId));
   }
 
   /** Whether an engine finds a session: it has no page that looks for one at its boot. */
@@ -110,7 +115,8 @@ export function createSend(context: MainContext, ports: EntryPorts, { live, left
   /** Runs the turn if it may run, and answers whatever comes of it. */
   async function answer(turn: Turn, t0: unknown): Promise<TurnAnswer> {
     const { reqId, cwd } = turn;
-    const listed = reqId ? { reqId, cwd, priority: !isBackground(turn), isOfPass: isOfPass(turn) } : undefined;
+    const endsWithPage = isOfPass(turn) && !worksForPass(turn);
+    const listed = reqId ? { reqId, cwd, priority: !isBackground(turn), endsWithPage } : undefined;
     let opened = false;
     noteArrival(turn, t0);
     if (listed) live.enter(listed);

@@ -22,6 +22,8 @@ export interface TurnNote extends Pick<LeftTurn, 'reqId' | 'convId' | 'startedAt
   task: string;
   /** The hashes of directives, as in `RunProgress`. */
   quoted: string[];
+  /** For a pass: its loop has heard how it ended, and keeps that itself. */
+  isAnswered?: boolean;
 }
 
 export interface TurnNotes {
@@ -64,6 +66,7 @@ export function createTurnNotes({ services: { fs }, profile }: MainContext): Tur
           startedAt: numberOf(note.startedAt),
           actions: textsIn(note.actions),
           quoted: textsIn(note.quoted),
+          isAnswered: note.isAnswered === true || undefined,
         }))
         .filter(({ reqId, convId }) => reqId && convId),
     write(notes) {

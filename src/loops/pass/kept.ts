@@ -1,0 +1,163 @@
+// What a loop keeps of a pass until that has succeeded: no kill, limit or failure has its work done twice, or loses what it
+// was begun for. It stands in page storage, because whoever has a project gets the file of its loops, too.
+import { joinedActions } from '../../agents/unfinished.ts';
+import type { Clock } from '../../base/clock.ts';
+import { MINUTE } from '../../base/durations.ts';
+import { _trimWords, corta } from '../../base/prose.ts';
+import { nextTryText } from '../../chat/progress/next-try.ts';
+import type { TurnAnswer } from '../../turns/records.ts';
+import { isTokenLimit } from '../../turns/runner/failures/kinds.ts';
+import { usageResetAt } from '../../turns/runner/limits/reset-time.ts';
+import { hasRealContent } from '../../turns/runner/replies/reply-text.ts';
+import type { Memories } from '../live/memory.ts';
+import { waitOf } from '../live/tick.ts';
+import type { KeptPass, Loop } from '../records.ts';
+import { type Ending, shown } from './endings.ts';
+
+const TRIES = 3;
+/** So often may reviewers say nothing before an agent does the work anew. */
+const REVIEWS = 2;
+const LONGEST_WAIT = 15 * MINUTE;
+const FINDINGS = 3;
+const REASON_WORDS = 12;
+
+/** Far above what anybody reads. Page storage holds the words of all loops and chats. */
+const TEXT_MAX = 100_000;
+const TRIGGERS_MAX = 40_000;
+const ACTIONS_MAX = 200;
+
+/** Whether an agent can go on where it was: the application has ended, or its account has reached a limit. */
+const canGoOn = (answer: TurnAnswer): boolean =>
+  answer.ok
+    ? answer.aborted === true && !answer.abortReason
+    : answer.externalKill === true || isTokenLimit(answer.error);
+
+/**
+ * The user has stopped the loop. Its pass goes on when one is due again, and not as soon as the loop is on. Answers the
+ * request of its agent.
+ */
+export function restPass(memories: Memories, { id }: Loop): string | undefined {
+  const { pass } = memories.of(id);
+  if (pass) memories.change(id, { pass: { ...pass, reqId: undefined, wait: undefined } });
+  return pass?.reqId;
+}
+
+export function openKept(memories: Memories, clock: Clock, loop: Loop) {
+  const left = structuredClone(memories.of(loop.id).pass);
+  const pass: KeptPass = {
+    ...{ task: loop.task, gate: loop.gate, startedAt: clock.now(), tries: 0, step: 'work', done: [] },
+    ...left,
+  };
+  let isUnderWay = false;
+
+  function keep(news: Partial<KeptPass>): void {
+    Object.assign(pass, news);
+    memories.change(loop.id, { pass });
+  }
+
+  /** What comes after reviewers that have said nothing. */
+  function afterSilence(): Partial<KeptPass> {
+    const unjudged = (pass.unjudged ?? 0) + 1;
+    return { unjudged, step: unjudged < REVIEWS ? 'review' : 'work' };
+  }
+
+  /** How a pass rests that has failed, and what its loop tells of it. */
+  function afterFailure(ending: Ending): [rest: Partial<KeptPass>, told: Ending] {
+    const { cause = '', changes } = ending;
+    if (isTokenLimit(cause)) {
+      const now = clock.now();
+      const liftsAt = usageResetAt(cause, now);
+      const wait = liftsAt ? Math.max(MINUTE, liftsAt - now) : LONGEST_WAIT;
+      const note = `Límite de uso alcanzado: ${nextTryText(wait, now)}, desde donde se quedó`;
+      return [{ wait }, { ...ending, note, changes: { ...changes, lastError: note }, saysAll: true }];
+    }
+    const rest = { tries: pass.tries + 1, ...(pass.step === 'review' && afterSilence()) };
+    if (rest.tries < TRIES) {
+      const wait = Math.min(waitOf({ ...loop, ...changes }), LONGEST_WAIT);
+      return [
+        { ...rest, wait },
+        { ...ending, isUntold: true },
+      ];
+    }
+    const reason = _trimWords(changes.lastError || ending.note, REASON_WORDS).replace(/\.$/, '');
+    const note = `Tres intentos fallidos: ${reason}. Cuando esté arreglado, «Run now» sigue desde donde se quedó`;
+    return [
+      { ...rest, wait: undefined },
+      { ...ending, note, saysAll: true },
+    ];
+  }
+
+  return {
+    pass: pass as Readonly<KeptPass>,
+    keep,
+
+    /** Goes on with what is left of an earlier pass. False when a new one has to begin. */
+    takeUp(byUser: boolean): boolean {
+      if (!left) return false;
+      const isEdited = left.task !== loop.task;
+      if (left.tries >= TRIES && !byUser && !isEdited) return false;
+      // The gate may never tell again what it has seen, so the new task hears of it.
+      if (isEdited && (left.trigger === undefined || left.gate !== loop.gate)) return false;
+      keep({
+        wait: 0,
+        ...(byUser && { tries: 0 }),
+        ...(isEdited && { task: loop.task, tries: 0, step: 'work', reqId: undefined }),
+      });
+      isUnderWay = true;
+      return true;
+    },
+
+    /** Begins a new pass. It knows what an earlier one has left unfinished. */
+    begin(trigger?: string): void {
+      const { task, gate } = loop;
+      const earlier = left?.gate === gate ? left.trigger : undefined;
+      const triggers = [earlier, trigger].filter((text) => text !== undefined);
+      keep({
+        ...{ task, gate, tries: 0, wait: 0, step: 'work', reqId: undefined },
+        trigger: triggers.length > 0 ? triggers.join('\n').slice(-TRIGGERS_MAX) : undefined,
+      });
+      isUnderWay = true;
+    },
+
+    /** Notes who is about to work, and answers the id for it. An agent that was cut goes on under its own. */
+    asks(reqId: string): string {
+      keep({ reqId: pass.reqId ?? reqId });
+      return pass.reqId ?? reqId;
+    },
+
+    /** Notes what an agent has done. Nothing came of a call that broke off. */
+    hears(answer?: TurnAnswer): void {
+      const done = joinedActions(pass.done, answer?.actions ?? []).slice(-ACTIONS_MAX);
+      keep({ done, reqId: answer && canGoOn(answer) ? pass.reqId : undefined });
+      if (pass.step !== 'work' || !answer?.ok || answer.aborted || !hasRealContent(answer.text)) return;
+      keep({ step: 'review', work: corta(shown(answer.text), TEXT_MAX), unjudged: 0 });
+    },
+
+    /** Notes how the pass has ended, for now or for good. Answers what its loop tells of that. */
+    close(ending: Ending): Ending {
+      const { state, found } = ending;
+      if (state === 'ok') {
+        const { findings } = memories.of(loop.id);
+        const finding = { at: clock.now(), text: corta(shown(found ?? ''), TEXT_MAX) };
+        const isKept = memories.change(loop.id, {
+          pass: undefined,
+          findings: [finding, ...(findings ?? [])].slice(0, FINDINGS),
+        });
+        // With the pass left there, the next start would go on with it.
+        if (!isKept) memories.change(loop.id, { findings });
+        return ending;
+      }
+      if (!isUnderWay) {
+        const isGivenUp = pass.tries >= TRIES;
+        if (left) keep({ wait: !isGivenUp && state === 'error' ? LONGEST_WAIT : undefined });
+        // What waits for its user is no loop without findings.
+        return isGivenUp && state === 'vigilando' ? { ...ending, isUntold: true } : ending;
+      }
+      const [rest, told] = state === 'interrumpida' ? [{ wait: 0 }, ending] : afterFailure(ending);
+      keep(rest);
+      return told;
+    },
+  };
+}
+
+export type Kept = ReturnType<typeof openKept>;

@@ -1,0 +1,186 @@
+// Ten loops through a night of limits, kills, reloads, quits and edits, on the engine's own road. Their gates tell once what
+// they have seen, and their agents know nothing but what they are told: each mail must go out, and only once.
+import { expect, test } from 'vitest';
+import { testContext } from '../../../test/context.ts';
+import { openLoops, storedLoop } from '../../../test/loops.ts';
+import { randomFrom } from '../../../test/random.ts';
+import { memoryStorage } from '../../../test/runner.ts';
+import { createTurnScopes } from '../../accounts/main/service/turns.ts';
+import { createContinuation } from '../../agents/main/continuation/index.ts';
+import { createLatency } from '../../agents/main/latency.ts';
+import { turnoCancelado } from '../../agents/main/running-turns.ts';
+import { DAY, HOUR, MINUTE } from '../../base/durations.ts';
+import { createEntry } from '../../turns/main/entry/index.ts';
+import { stopped, type Turn, type TurnOutcome, turnFailure } from '../../turns/main/turn.ts';
+import type { TurnAnswer } from '../../turns/records.ts';
+import { crearRelojDeTurnos } from '../../turns/worked-time.ts';
+
+const LIMIT = "You've hit your token limit — resets in 50 min";
+const never = new Promise<never>(() => {});
+
+async function liveThrough(seed: number) {
+  const { below: roll, pick } = randomFrom(seed);
+  const { world, clock } = testContext();
+  const storage = memoryStorage();
+  /** What the gates have yet to see, and the mails that went out. */
+  const orders = new Map<string, number[]>();
+  const sent: number[] = [];
+  let isCalm = false;
+  let stored = Array.from({ length: 10 }, (_, at) =>
+    storedLoop({
+      ...{
+        id: `lp${at}`,
+        name: `n${at}`,
+        gate: `gate ${at}`,
+        task: 'Atiende los pedidos',
+        intervalMin: pick([10, 60, 600]),
+      },
+      agentPlan: roll(2) ? { workers: 1, reviewers: 1 + roll(2), why: '' } : null,
+    }),
+  );
+
+  function startMain() {
+    const life = { isOver: false };
+    const context = testContext({ world, services: { clock } });
+    const pause = () => new Promise<void>((resolve) => void clock.after(roll(20) * MINUTE, resolve));
+
+    /** An agent that sends what it was asked for, unless it is told that this was done. What was cut it looks up. */
+    async function work({ reqId, messages, ctx = '', onProgress }: Turn): Promise<TurnOutcome> {
+      const told = `${ctx}\n${messages.map(({ content }) => content).join('\n')}`;
+      const wanted = new Set([...told.matchAll(/pedido (\d+);/g)].map(([, order]) => Number(order)));
+      const actions: string[] = [];
+      for (const order of wanted) {
+        const isCut = new RegExp(`COMPRUEBA cómo quedó antes de repetirlo: [^\\]]*mail ${order};`).test(told);
+        if (isCut ? sent.includes(order) : told.includes(`mail ${order};`)) continue;
+        onProgress({ tokens: 0, summary: `Running: mail ${order};` });
+        if (roll(2)) await pause();
+        if (life.isOver) return never;
+        if (turnoCancelado(reqId)) return stopped({ actions });
+        sent.push(order);
+        actions.push(`Running: mail ${order};`);
+        await pause();
+        if (life.isOver) return never;
+        if (turnoCancelado(reqId)) return stopped({ actions });
+        if (!isCalm && roll(5) === 0) throw turnFailure(pick([LIMIT, 'overloaded']), { actions });
+      }
+      return { text: `He atendido ${[...wanted].map((order) => `mail ${order};`).join(' ')}`, tokens: 1, actions };
+    }
+
+    async function cuerpoDelTurno(turn: Turn): Promise<TurnOutcome> {
+      if (!/_(?:plan|rev\d)$/.test(turn.convId ?? '')) return work(turn);
+      await pause();
+      if (life.isOver) return never;
+      if (turnoCancelado(turn.reqId)) return stopped({});
+      if (!isCalm && roll(5) === 0) throw turnFailure(LIMIT, {});
+      return { text: isCalm || roll(4) ? 'VEREDICTO: BIEN' : 'VEREDICTO: MAL — no consta', tokens: 1 };
+    }
+
+    createEntry(context, {
+      cuerpoDelTurno,
+      reloj: crearRelojDeTurnos({ ahora: clock.now }),
+      setting: { project: { projectDir: '' } },
+      wsPurgadaContiene: () => false,
+      isDead: () => false,
+      mac: { macRecuerda() {}, isOwnersStop: () => false, macDuenos: () => [], macCancela() {} },
+      messagesSince: () => undefined,
+      forgetGrokProvider() {},
+      signIn: { isLoggedIn: () => true, hasSession: async () => true, refreshAuthInfo: async () => {} },
+      settings: { activeKey: () => '' },
+      leases: createTurnScopes(context),
+      latency: createLatency(context),
+      slots: { releaseEarlyEntry() {} },
+      continuation: createContinuation(context, { casaCompat: () => null, isDead: () => false }),
+    }).register();
+    return { ...context, life };
+  }
+
+  async function openPage(main: ReturnType<typeof startMain>) {
+    const page = { isOver: false };
+    /** A page that has ended asks nothing, hears nothing and stores nothing. */
+    const ask = async <T>(request: () => Promise<T>): Promise<T> => {
+      const answer = page.isOver ? never : await request();
+      return page.isOver || main.life.isOver ? never : answer;
+    };
+    const setItem = (key: string, value: string) => void (page.isOver || storage.setItem(key, value));
+    await main.invoke('chat:left');
+    const opened = await openLoops({
+      stored,
+      clock,
+      ports: {
+        storage: { ...storage, setItem },
+        requestTurn: (request) => ask(() => main.invoke('chat:send', request) as Promise<TurnAnswer>),
+      },
+      api: {
+        abort: (reqId) => void (page.isOver || main.send('chat:abort', reqId)),
+        async loopsSave({ loops }) {
+          if (!page.isOver) stored = structuredClone(loops);
+          return { ok: true };
+        },
+        loopGate: (gate) =>
+          ask(async () => {
+            const seen = orders.get(gate)?.splice(0) ?? [];
+            const output = seen.map((order) => `pedido ${order};`).join('\n');
+            return { fired: seen.length > 0, output, error: seen.length > 0 ? '' : 'exit 1' };
+          }),
+      },
+    });
+    return { ...opened, page };
+  }
+
+  let main = startMain();
+  let window = await openPage(main);
+  let made = 0;
+
+  async function restart(isReload: boolean): Promise<void> {
+    window.page.isOver = true;
+    if (!isReload) {
+      main.life.isOver = true;
+      main = startMain();
+    }
+    window = await openPage(main);
+  }
+
+  async function happen(): Promise<void> {
+    const loop = pick(window.LOOPS);
+    const deed = roll(12);
+    if (deed === 0) await restart(true);
+    else if (deed === 1) await restart(false);
+    else if (deed === 2) {
+      await main.shell.emit('before-quit');
+      await clock.advance(20 * MINUTE);
+      await restart(false);
+    } else if (deed === 3) window.list.switchLoop(loop, !loop.enabled);
+    else if (deed === 4) void window.passes.runLoop(loop, true);
+    else if (deed === 9) window.list.editLoop(loop, { task: `Atiende los pedidos, aviso ${made}` });
+    else if (deed === 10) clock.setNow(clock.now() + (roll(24) - 12) * HOUR);
+    else if (deed < 9) {
+      const gate = `gate ${roll(10)}`;
+      orders.set(gate, [...(orders.get(gate) ?? []), made++]);
+    }
+  }
+
+  const end = clock.monotonic() + 2 * DAY;
+  while (clock.monotonic() < end) {
+    await clock.advance(10 * MINUTE);
+    window.loopTick();
+    // What a gate has told to nobody is lost, whatever its loop does.
+    await clock.advance(0);
+    await happen();
+  }
+  isCalm = true;
+  for (const loop of window.LOOPS) if (!loop.enabled) window.list.switchLoop(loop, true);
+  for (let waited = 0; waited < 3 * DAY; waited += HOUR / 2) {
+    await clock.advance(HOUR / 2);
+    window.loopTick();
+  }
+  await clock.advance(HOUR);
+  // What was given up waits for its user.
+  for (const loop of window.LOOPS) void window.passes.runLoop(loop, true);
+  await clock.advance(DAY);
+  return { made: Array.from({ length: made }, (_, order) => order), sent: sent.sort((a, b) => a - b) };
+}
+
+test.each(Array.from({ length: 12 }, (_, seed) => seed))('each mail is sent once (%i)', async (seed) => {
+  const { made, sent } = await liveThrough(seed);
+  expect(sent).toEqual(made);
+});
