@@ -11,6 +11,7 @@ import { setDesk } from '../../test/desk.ts';
 import { put } from '../../test/files.ts';
 import { isRunning } from '../../test/processes.ts';
 import type { Step } from '../../test/standins/index.ts';
+import { playAgent } from '../../test/standins/mind.ts';
 import { createWorld } from '../../test/world.ts';
 import { MINUTE } from '../base/durations.ts';
 import { zuvPaths } from '../workspaces/main/index.ts';
@@ -32,6 +33,13 @@ const loopsOn = (page: Page) =>
 
 const saidTo = (page: Page) => page.locator('#loopChatMsgs > .msg > :is(.md, .msg-text)').allInnerTexts();
 
+/** What an agent of a loop answers that goes on after a kill. Nothing for one of a chat. */
+function ofPass(stdin: string): string | undefined {
+  if (stdin.startsWith('User: Vas a montar el equipo')) return '{"workers":1,"reviewers":1}';
+  if (stdin.startsWith('User: Eres el REVISOR')) return 'VEREDICTO: BIEN';
+  return stdin.startsWith('User: Revisa los enlaces') ? 'Enlaces sanos.' : undefined;
+}
+
 const passes = (page: Page) => page.locator('.loop-runs:visible');
 
 test('a loop watches, reaches its goal and stops, and a kill takes nothing of it and leaves no agent', async () => {
@@ -46,7 +54,7 @@ test('a loop watches, reaches its goal and stops, and a kill takes nothing of it
   await app.page.click('#zuvLoopNew');
   await app.page.keyboard.type('Enlaces');
   await app.page.fill('.loop-interval input', '600');
-  await app.page.fill('.loop-form-task', `Revisa los enlaces ${claude.marker([{ do: 'gate', name: 'links' }])}`);
+  await app.page.fill('.loop-form-task', 'Revisa los enlaces');
   await app.page.fill('.loop-form-stop', 'Ninguno roto');
   await app.page.click('.loop-save');
 
@@ -82,6 +90,7 @@ test('a loop watches, reaches its goal and stops, and a kill takes nothing of it
   ]);
 
   await app.page.click('.loop-name >> text="Enlaces"');
+  claude.script([{ do: 'gate', name: 'links' }]);
   await app.page.locator('[data-act="run"]').first().dblclick();
   await atGate('links');
   claude.script([{ do: 'gate', name: 'one' }, says('Primera.')], [{ do: 'gate', name: 'two' }]);
@@ -92,17 +101,20 @@ test('a loop watches, reaches its goal and stops, and a kill takes nothing of it
   await written(app.page);
   await app.kill();
 
-  claude.script([says('Segunda.')], [says('Tercera.')], [says('Cuarta.')]);
+  const next = ['Segunda.', 'Tercera.', 'Cuarta.'];
+  playAgent(claude, ({ stdin }) => [says(ofPass(stdin) ?? next.shift() ?? '')]);
   const { page } = await startApp({ world });
   await page.click('#tbLoops');
   const answers = ['uno', 'Primera.', 'dos', 'Segunda.', 'tres', 'Tercera.', 'cuatro', 'Cuarta.'];
-  await expect.poll(() => saidTo(page), { timeout: 60_000 }).toEqual([...before, ...answers]);
+  const said = async () => (await saidTo(page)).filter((text) => !text.startsWith('Enlaces — '));
+  await expect.poll(said, { timeout: 60_000 }).toEqual([...before, ...answers]);
+  await page.click('.loop-name >> text="Enlaces"');
+  await passes(page).getByText('Enlaces sanos').first().waitFor();
   await expect.poll(() => turns().filter(({ pid }) => isRunning(pid))).toEqual([]);
-  expect(turns()).toHaveLength(10);
+  expect(turns()).toHaveLength(13);
 
   await page.click('.loop-name >> text="Web"');
   await passes(page).getByText('OBJETIVO CUMPLIDO — bucle detenido').waitFor();
-  await page.click('.loop-name >> text="Enlaces"');
   await page.locator('[data-act="delete"]').first().click();
   await expect.poll(() => loopsOn(page)).toEqual(loops.slice(1));
   await page.keyboard.press('Control+z');
