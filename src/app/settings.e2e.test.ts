@@ -42,7 +42,7 @@ test('recorded keys work and the old ones do not, also after a restart', async (
 
 test('any kind of key opens one panel, and the menu item stays', async () => {
   const { page, control } = await atDesk({ Uno: ['a'] });
-  const keys = ['Alt+ArrowLeft', 'F5', 'Control+Space', 'Control+Semicolon', 'Control+NumpadAdd', 'Control+q'];
+  const keys = ['Alt+Slash', 'F5', 'Control+Space', 'Control+Semicolon', 'Alt+NumpadAdd', 'Control+Shift+Q'];
   for (const [index, key] of keys.entries()) {
     await control.choose('Ajustes', 'Atajos');
     await page.click('#scNew');

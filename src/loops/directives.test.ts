@@ -59,6 +59,10 @@ test.each<[who: string, scope: Scope, workspace: string | undefined, folder: str
   ['the manager', null, 'DOS', DOS],
   ['the manager', null, '/data/dos/', DOS],
   ['the manager', null, 'tres', undefined],
+  // So agents are told of the loops that belong to no workspace.
+  ['the manager', null, 'global', null],
+  ['an agent of a workspace without a folder', '', 'Global', null],
+  ['an agent of a workspace', UNO, 'global', undefined],
   ['an agent of a workspace without a folder', '', undefined, null],
   ['an agent of its workspace', UNO, 'uno', UNO],
   ['an agent of another workspace', UNO, 'dos', undefined],
@@ -93,6 +97,7 @@ test.each<[who: string, scope: Scope, payload: object, left: string[]]>([
   ['the manager', null, { name: 'Precios' }, ['a', 'c']],
   ['the manager', null, { name: 'Docs' }, ['a', 'b', 'c']],
   ['the manager', null, { name: 'Docs', workspace: 'uno' }, ['b', 'c']],
+  ['the manager', null, { name: 'Docs', workspace: 'global' }, ['a', 'b']],
   ['the manager', null, { name: 'Docs', id: 'c' }, ['a', 'b']],
   ['the manager', null, { name: 'Docs', id: 'x' }, ['a', 'b', 'c']],
   ['the manager', null, { name: 'Docs', id: 'b' }, ['a', 'b', 'c']],

@@ -4,6 +4,7 @@ import { withoutTrailingSlashes } from '../base/paths.ts';
 import { saidIn } from '../outcome/directives/directive.ts';
 import { called, isCalled, type Kind, meant } from '../outcome/directives/targets.ts';
 import { workspaceCalled } from '../outcome/directives/workspaces.ts';
+import { GLOBAL } from '../turns/context/features.ts';
 import type { Workspace } from '../workspaces/records.ts';
 import type { Loop } from './records.ts';
 
@@ -20,6 +21,8 @@ export const isInScope = ({ folder }: Pick<Loop, 'folder'>, scope: Scope): boole
 /** The scope that a chat means which reaches `own`, and names a workspace or none. */
 export function scopeCalled(workspaces: readonly Workspace[], own: Scope, wished: string | undefined): Scope | Refused {
   if (!wished) return own;
+  const isGlobal = isCalled(GLOBAL, wished) && !workspaces.some(({ name }) => isCalled(name, wished));
+  if (isGlobal && !own) return '';
   if (own !== null) {
     const ones = workspaces.filter(({ folder = null }) => isInScope({ folder }, own));
     const isOwn = ones.some((one) => 'workspace' in workspaceCalled([one], wished));

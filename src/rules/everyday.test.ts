@@ -41,6 +41,11 @@ test.each([
   'codex-review is required',
   'Antes de entregar:\n- codex-review\n- revisa el código',
   'Codex-review siempre. No borres nada.',
+  'Siempre debes pasar codex-review antes de terminar',
+  'Ejecuta codex-review al final de cada tarea y corrige lo que encuentre',
+  'Todo el código debe pasar codex-review antes de hacer push',
+  'Run a codex review after every code change',
+  "Always run codex-review before you say that you're done, and fix what it finds",
 ])('demands a review: %s', (rule) => expect(mandatesReview([rule])).toBe(true));
 
 test.each([
@@ -105,6 +110,9 @@ test.each([
   'Luis pasa codex-review antes de cada entrega',
   'Pasa de codex-review',
   'Always commit before codex-review',
+  'Commit after every codex-review',
+  'Después de que termines codex-review, haz push',
+  'Ejecuta codex-review y arregla lo que encuentre, si te lo pido',
   'Cuando hagas codex-review, revisa todo',
   'Use codex-review when you need it',
   'Use codex-review when required',

@@ -87,24 +87,27 @@ const isAnyEnd = madeOf(
 
 /** Takes nothing back of an order. */
 const ASIDE = wholeWords(
-  '(?:no|without|sin) (?:exceptions?|excepci[oó]n(?:es)?|asking|preguntar(?:me)?)|never skip it|aunque no te lo pida',
+  '(?:no|without|sin) (?:exceptions?|excepci[oó]n(?:es)?|asking|preguntar(?:me)?)|never skip it|aunque no te lo pida|' +
+    '(?:y|and) (?:corrige|arregla|aplica|fix|apply|address) (?:(?:todo )?lo que|what(?:ever)?|everything) ' +
+    '(?:diga|encuentre|it (?:says|finds|reports))',
   'g',
 );
 
 /** Speaks of what to do around a review, if there is one, or skips it ("pasa de"), or wants it only at times. */
 const NOT_ALWAYS = phrase(
-  `${WORD_START}(?:(?:before|after|when|antes de|despu[eé]s de|tras|cuando|pasa de)\\s+(?:you\\s+)?(?:[^\\s,]+\\s+)?` +
-    `(?:(?:an?|the|el|la|un)\\s+)?${MARK}|when\\s(?:it\\s+is\\s+)?required)`,
+  `${WORD_START}(?:(?:before|after|when|antes de|despu[eé]s de|tras|cuando|pasa de)\\s+(?:(?:you|que)\\s+)?` +
+    `(?:[^\\s,]+\\s+)?(?:(?:an?|the|el|la|un)\\s+)?${MARK}|when\\s(?:it\\s+is\\s+)?required)`,
 );
 
 /** A sentence of these words alone, beside the review, orders it. */
 const isOrder = madeOf(
-  'acabar acabes acordate acuerdate algo antes before call cambio cambios change changes check code codigo commit corre',
-  'correr cualquier cuando dar delivering deliver delivery do done end entrega entregar entregas execute final finish',
-  'finishing go goes hacer hagas hand has haber hay haz hecho lanza lanzar lleva mandatory make necesita needs',
-  'obligatoria obligatorio para pasa pasado pasar pase pases passes perform programes quiero recorda recuerda remember',
-  'required requires review revisa revisar run running sure task tarea tareas tenes terminar termines through tienes',
-  'todos trabajo usa usar use utiliza when work',
+  'acabar acabes acordate acuerdate after algo antes before call cambio cambios change changes check code codigo',
+  'commit corre correr cualquier cuando dar deliver delivering delivery despues do done ejecuta ejecutar ejecutes end',
+  'entrega entregar entregas execute final finish finishing get go goes haber hacer hagas hand has hay haz hecho lanza',
+  'lanzar lleva make mandatory merge necesita needs obligatoria obligatorio on para pasa pasado pasar pase pases',
+  'passes perform programacion programes push quiero re recorda recuerda remember required requires review revisa',
+  'revisar run running say saying sure tarea tareas task tenes termina terminada terminado terminar termines that',
+  'through tienes todos trabajo tras usa usar use utiliza when work',
 );
 
 /** Begins a sentence that takes something back of the one before. */

@@ -4,8 +4,9 @@ import { plain } from '../plans/objective/letters.ts';
 
 /** Words that change nothing, politeness among them. */
 const SMALL =
-  'a al all always an and are at be by cada che con de debe deben el en es every favor for gracias in is it la las lo ' +
-  'los must of please pls por porfa que reglas rules siempre thanks the to toda todas todo tu tus un una with y you your';
+  'a al all always an and are at be by cada che con de debe deben debes el en es every favor for gracias in is it la ' +
+  'las lo los must of please pls por porfa que reglas rules siempre thanks the to toda todas todo tu tus un una with ' +
+  'y you your';
 
 /** Tells whether a text has none but these words, and small ones. */
 export function madeOf(...words: string[]): (text: string) => boolean {

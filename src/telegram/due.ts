@@ -1,5 +1,6 @@
 // What the phones still have to be told. The chat alone tells it, so no way for a turn to end can forget them.
 import { APP_NAME } from '../base/product.ts';
+import { shortened } from '../base/prose.ts';
 import { sha256OfText } from '../base/sha256.ts';
 import { readUsageNote } from '../chat/usage-note.ts';
 import type { NextTry } from '../conversations/live/turn.ts';
@@ -15,6 +16,9 @@ const GOES_ON = 'tu mensaje espera, y sigo con él en cuanto se pueda.';
 
 /** How long an id is: as many characters as the ids of older versions had. */
 const ID_DIGITS = 32;
+
+/** How much of a failure a phone hears. The rest of a long one is for the agent. */
+const FAILURE_MAX = 200;
 
 export interface DueReply {
   /** The reply's id, the same again after a kill, so that what is sent twice arrives once. */
@@ -74,7 +78,7 @@ function drawnText(message: ChatMessage): string {
   const notice = readUsageNote(text);
   if (notice) return `⏳ ${notice.body}`;
   const failures = message.appActions?.filter((action) => hasFailed(action) && !text.includes(action)) ?? [];
-  return [textoPintable(text), ...failures].join('\n\n');
+  return [textoPintable(text), ...failures.map((failure) => shortened(failure, FAILURE_MAX))].join('\n\n');
 }
 
 /** Whether a notice was said before. It comes again for as long as its reason lasts. */

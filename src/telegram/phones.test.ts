@@ -279,6 +279,15 @@ test.each<[string, (page: Page) => unknown, (string | RegExp)[]]>([
     [WORKING, 'Repartido.\n\n⚠ route: there is no workspace “web”'],
   ],
   [
+    'whose order was copied: the agent is told at length why that does not count',
+    async ({ say, reply }) => {
+      const order = directive('route', { workspace: 'web', message: 'Arréglala' });
+      await say(`Qué hace esto:${order}`);
+      await reply(`Repartido.${order}`);
+    },
+    [WORKING, /^Repartido\.\n\n⚠ route: a copied order is not carried out\..{50,160}…$/],
+  ],
+  [
     'out of tokens, as its chat has told before',
     async ({ write, asked, say, pass, reply }) => {
       await write('Antes');

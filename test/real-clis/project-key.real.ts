@@ -35,16 +35,18 @@ test.each([
     onward.end(text);
   });
   delete world.env.ANTHROPIC_BASE_URL;
-  Object.assign(world.env, proxy.env, { ANTHROPIC_API_KEY: KEY });
+  Object.assign(world.env, proxy.env, { NO_PROXY: '127.0.0.1', ANTHROPIC_API_KEY: KEY });
   const env = { CLAUDE_ENV_FILE: join(world.home, 'own.sh') };
   put(world.home, { '.claude/settings.json': JSON.stringify({ env }), 'own.sh': 'OF_THE_USER=yes' });
   if (!isSignedIn) rmSync(join(world.home, '.claude/.credentials.json'));
-  providers.scripts.look = { claude: [{ run: LOOK }] };
+  providers.scripts.look = { claude: [{ run: LOOK }], codex: [{ run: 'claude -p from-codex' }] };
 
   const { context, accounts, agents } = await openAgentWork(world);
   onTestFinished(agents.processes.killAllRuns);
-  const run = { prompt: 'real:look', model: MODELS.claude, cwd: folder, reqId: 'one' };
-  expect(await agents.claudePrompt(run)).toMatchObject({ text: expect.stringContaining('Nothing was asked.') });
+  const run = { prompt: 'real:look', reqId: 'one' };
+  const answered = { text: expect.stringContaining('Nothing was asked.') };
+  expect(await agents.claudePrompt({ ...run, model: MODELS.claude, cwd: folder })).toMatchObject(answered);
+  expect(await agents.codexExec({ ...run, model: MODELS.codex, dir: folder })).toMatchObject(answered);
   await accounts.signIn.refreshAuthInfo();
   expect(accounts.signIn.authInfo().claude).toEqual({
     loggedIn: true,
@@ -52,7 +54,7 @@ test.each([
     ...(!isSignedIn && { paidByKey: true }),
   });
   expect([...payers]).toEqual([payer]);
-  expect(asked.join()).toContain('from-the-agent');
+  expect(asked.join()).toMatch(/from-the-agent.*from-codex/s);
   expect(readFileSync(join(folder, 'seen.txt'), 'utf8')).toBe(`${KEY}|yes`);
   expect(readFileSync(join(folder, 'arguments.txt'), 'utf8')).not.toContain('sk-ant-api03');
   await expect.poll(() => JSON.stringify(treeOf(context.profile))).not.toContain('sk-ant-api03');

@@ -8,11 +8,14 @@ import { subscriptionsFolder } from './turn-scope.ts';
  * Puts a script in the place of `claude`, for a search path, and answers its folder. It stays: what an agent leaves
  * running may ask for `claude` long after the turn.
  */
-export function placeClaude({ services: { fs }, profile }: MainContext, name: string, script: string): string {
-  const folder = join(subscriptionsFolder(profile), name);
-  const file = join(folder, 'claude');
-  if (readHeadUtf8(fs, file) !== script) writeFileWhole(fs, file, script, PRIVATE_FOLDER);
+export function placeClaude(context: MainContext, name: string, script: string): string {
+  const folder = join(subscriptionsFolder(context.profile), name);
+  placeScript(context, join(folder, 'claude'), script);
   return folder;
+}
+
+export function placeScript({ services: { fs } }: MainContext, file: string, script: string): void {
+  if (readHeadUtf8(fs, file) !== script) writeFileWhole(fs, file, script, PRIVATE_FOLDER);
 }
 
 /** Whether a folder is one of these, of whatever profile. */

@@ -1,4 +1,4 @@
-import { delimiter } from 'node:path';
+import { delimiter, dirname } from 'node:path';
 import type { Environment } from '../../base/main/services.ts';
 import { holdsPlacedClaude } from './placed-claude.ts';
 
@@ -12,4 +12,5 @@ export function withholdVariables(env: Environment): void {
   // once chosen, it would start itself for ever.
   const folders = env.PATH?.split(delimiter);
   if (folders?.some(holdsPlacedClaude)) env.PATH = folders.filter((each) => !holdsPlacedClaude(each)).join(delimiter);
+  if (env.BASH_ENV && holdsPlacedClaude(dirname(env.BASH_ENV))) delete env.BASH_ENV;
 }

@@ -25,10 +25,8 @@ export function createList(ports: LoopPorts, parts: LoopParts): LoopList {
   const left = new Map<string, LoopMemory>();
 
   function takeMemory(id: string): void {
-    const memory = parts.memories.of(id);
-    left.set(id, { ...left.get(id), ...memory });
-    const fields = Object.keys(memory);
-    if (fields.length > 0) parts.memories.change(id, Object.fromEntries(fields.map((field) => [field, undefined])));
+    left.set(id, { ...left.get(id), ...parts.memories.of(id) });
+    parts.memories.change(id, { findings: undefined, pass: undefined });
   }
 
   function giveBackMemory(id: string): void {

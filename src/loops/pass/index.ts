@@ -20,7 +20,7 @@ export function createPasses(ports: LoopPorts, parts: LoopParts): LoopPasses {
     const before = loop.runs ?? [];
     loop.runs = withRun(before, { at, ms: Math.max(0, at - startedAt), state, note });
     // What goes on failing in the same way is told once.
-    const isKnown = isAgain(before, loop.runs[0] ?? { state, note }) || (isUntold && !saysAll);
+    const isKnown = isAgain(before, loop.runs[0] ?? { state, note }) || isUntold;
     if (!isKnown) attempt(() => parts.loopReport(loop, state, note, saysAll));
   }
 

@@ -74,10 +74,8 @@ export function openKept(memories: Memories, clock: Clock, loop: Loop) {
     const rest = { tries: pass.tries + 1, ...(pass.step === 'review' && afterSilence()) };
     if (rest.tries < TRIES) {
       const wait = Math.min(waitOf({ ...loop, ...changes }), LONGEST_WAIT);
-      return [
-        { ...rest, wait },
-        { ...ending, isUntold: true },
-      ];
+      // What reviewers have rejected is told at once.
+      return [{ ...rest, wait }, ending.saysAll ? ending : { ...ending, isUntold: true }];
     }
     const reason = _trimWords(changes.lastError || ending.note, REASON_WORDS).replace(/\.$/, '');
     const note = `Tres intentos fallidos: ${reason}. Cuando esté arreglado, «Run now» sigue desde donde se quedó`;

@@ -1,5 +1,6 @@
 // Ten loops through a night of limits, kills, reloads, quits and edits, on the engine's own road. Their gates tell once what
-// they have seen, and their agents know nothing but what they are told: each mail must go out, and only once.
+// they have seen, or each pass has the same mail to send again. Their agents know nothing but what they are told: each
+// mail must go out, and only once.
 import { expect, test } from 'vitest';
 import { testContext } from '../../../test/context.ts';
 import { openLoops, storedLoop } from '../../../test/loops.ts';
@@ -14,24 +15,27 @@ import { createEntry } from '../../turns/main/entry/index.ts';
 import { stopped, type Turn, type TurnOutcome, turnFailure } from '../../turns/main/turn.ts';
 import type { TurnAnswer } from '../../turns/records.ts';
 import { crearRelojDeTurnos } from '../../turns/worked-time.ts';
+import type { LoopMemory } from '../records.ts';
 
 const LIMIT = "You've hit your token limit — resets in 50 min";
 const never = new Promise<never>(() => {});
 
-async function liveThrough(seed: number) {
+async function liveThrough(seed: number, hasGates: boolean) {
   const { below: roll, pick } = randomFrom(seed);
   const { world, clock } = testContext();
   const storage = memoryStorage();
-  /** What the gates have yet to see, and the mails that went out. */
-  const orders = new Map<string, number[]>();
-  const sent: number[] = [];
+  /** What the gates have yet to see. */
+  const orders = new Map<string, string[]>();
+  /** The mails that must go out, and those that did. */
+  const due = new Set<string>();
+  const sent: string[] = [];
   let isCalm = false;
   let stored = Array.from({ length: 10 }, (_, at) =>
     storedLoop({
       ...{
         id: `lp${at}`,
         name: `n${at}`,
-        gate: `gate ${at}`,
+        gate: hasGates ? `gate ${at}` : '',
         task: 'Atiende los pedidos',
         intervalMin: pick([10, 60, 600]),
       },
@@ -44,26 +48,36 @@ async function liveThrough(seed: number) {
     const context = testContext({ world, services: { clock } });
     const pause = () => new Promise<void>((resolve) => void clock.after(roll(20) * MINUTE, resolve));
 
+    /** The mails that an agent is to send, by the names that it knows. */
+    function mailsIn(told: string, convId = ''): Map<string, string> {
+      if (hasGates) return new Map([...told.matchAll(/pedido (\d+);/g)].map(([, order = '']) => [order, order]));
+      const id = convId.replace(/^loop:|_fix$/g, '');
+      const { pass } = JSON.parse(storage.getItem(`loopMemory:${id}`) ?? '{}') as LoopMemory;
+      const mail = `${id} ${pass?.startedAt}`;
+      due.add(mail);
+      return new Map([[id, mail]]);
+    }
+
     /** An agent that sends what it was asked for, unless it is told that this was done. What was cut it looks up. */
-    async function work({ reqId, messages, ctx = '', onProgress }: Turn): Promise<TurnOutcome> {
+    async function work({ reqId, convId, messages, ctx = '', onProgress }: Turn): Promise<TurnOutcome> {
       const told = `${ctx}\n${messages.map(({ content }) => content).join('\n')}`;
-      const wanted = new Set([...told.matchAll(/pedido (\d+);/g)].map(([, order]) => Number(order)));
+      const mails = mailsIn(told, convId);
       const actions: string[] = [];
-      for (const order of wanted) {
-        const isCut = new RegExp(`COMPRUEBA cómo quedó antes de repetirlo: [^\\]]*mail ${order};`).test(told);
-        if (isCut ? sent.includes(order) : told.includes(`mail ${order};`)) continue;
-        onProgress({ tokens: 0, summary: `Running: mail ${order};` });
+      for (const [name, mail] of mails) {
+        const isCut = new RegExp(`COMPRUEBA cómo quedó antes de repetirlo: [^\\]]*mail ${name};`).test(told);
+        if (isCut ? sent.includes(mail) : told.includes(`mail ${name};`)) continue;
+        onProgress({ tokens: 0, summary: `Running: mail ${name};` });
         if (roll(2)) await pause();
         if (life.isOver) return never;
         if (turnoCancelado(reqId)) return stopped({ actions });
-        sent.push(order);
-        actions.push(`Running: mail ${order};`);
+        sent.push(mail);
+        actions.push(`Running: mail ${name};`);
         await pause();
         if (life.isOver) return never;
         if (turnoCancelado(reqId)) return stopped({ actions });
         if (!isCalm && roll(5) === 0) throw turnFailure(pick([LIMIT, 'overloaded']), { actions });
       }
-      return { text: `He atendido ${[...wanted].map((order) => `mail ${order};`).join(' ')}`, tokens: 1, actions };
+      return { text: `He atendido ${[...mails.keys()].map((name) => `mail ${name};`).join(' ')}`, tokens: 1, actions };
     }
 
     async function cuerpoDelTurno(turn: Turn): Promise<TurnOutcome> {
@@ -129,7 +143,6 @@ async function liveThrough(seed: number) {
 
   let main = startMain();
   let window = await openPage(main);
-  let made = 0;
 
   async function restart(isReload: boolean): Promise<void> {
     window.page.isOver = true;
@@ -151,11 +164,13 @@ async function liveThrough(seed: number) {
       await restart(false);
     } else if (deed === 3) window.list.switchLoop(loop, !loop.enabled);
     else if (deed === 4) void window.passes.runLoop(loop, true);
-    else if (deed === 9) window.list.editLoop(loop, { task: `Atiende los pedidos, aviso ${made}` });
-    else if (deed === 10) clock.setNow(clock.now() + (roll(24) - 12) * HOUR);
-    else if (deed < 9) {
+    else if (deed === 9) window.list.editLoop(loop, { task: `Atiende los pedidos, aviso ${due.size}` });
+    else if (deed === 10 && hasGates) clock.setNow(clock.now() + (roll(24) - 12) * HOUR);
+    else if (deed < 9 && hasGates) {
       const gate = `gate ${roll(10)}`;
-      orders.set(gate, [...(orders.get(gate) ?? []), made++]);
+      const order = `${due.size}`;
+      due.add(order);
+      orders.set(gate, [...(orders.get(gate) ?? []), order]);
     }
   }
 
@@ -177,10 +192,10 @@ async function liveThrough(seed: number) {
   // What was given up waits for its user.
   for (const loop of window.LOOPS) void window.passes.runLoop(loop, true);
   await clock.advance(DAY);
-  return { made: Array.from({ length: made }, (_, order) => order), sent: sent.sort((a, b) => a - b) };
+  return { due: [...due].sort(), sent: sent.sort() };
 }
 
-test.each(Array.from({ length: 12 }, (_, seed) => seed))('each mail is sent once (%i)', async (seed) => {
-  const { made, sent } = await liveThrough(seed);
-  expect(sent).toEqual(made);
+test.each(Array.from({ length: 16 }, (_, seed) => seed))('each mail is sent once (%i)', async (seed) => {
+  const { due, sent } = await liveThrough(seed, seed < 12);
+  expect(sent).toEqual(due);
 });

@@ -56,8 +56,11 @@ function aboutSkills({ skillsFolder, skills, takes }: Features): string[] {
   ];
 }
 
+/** The place of a loop that belongs to no workspace. */
+export const GLOBAL = 'global';
+
 function loopOf({ name, workspace, intervalMin, enabled }: Loop): string {
-  const place = workspace === null ? 'global' : `workspace ${word(workspace)}`;
+  const place = workspace === null ? GLOBAL : `workspace ${word(workspace)}`;
   return `${quoted(name)} [${place}, ${intervalMin}min, ${enabled ? 'on' : 'paused'}]`;
 }
 

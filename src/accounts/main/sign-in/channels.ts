@@ -33,14 +33,17 @@ export function registerSignInChannels(context: MainContext, parts: Parts): void
   const tellStage = (text: string) => context.sendToPage('codex:stage', text);
   let firstSignIn: Promise<Answer> | undefined;
 
+  /** A key in the user's environment is no sign-in. */
+  const isSignedInToClaude = async () => (await status.claudeLoggedIn()) && status.paidBy() !== 'key';
+
   async function openClaudeSession(): Promise<Answer> {
     try {
       const wasRefused = status.isClaudeRefused();
-      if (wasRefused || !(await status.claudeLoggedIn()) || status.paidBy() === 'key') {
+      if (wasRefused || !(await isSignedInToClaude())) {
         await claude.claudeLogin();
         // It may have been the one that was refused, and would go before the new sign-in.
         if (wasRefused) token.forgetZuvClaudeToken();
-        if (!(await status.claudeLoggedIn())) return { ok: false, error: NOT_COMPLETED };
+        if (!(await isSignedInToClaude())) return { ok: false, error: NOT_COMPLETED };
       }
     } catch (failure) {
       return { ok: false, error: claudeFailure(failure) };

@@ -1,7 +1,9 @@
 import { execFileSync } from 'node:child_process';
 import { renameSync, rmSync } from 'node:fs';
+import { dirname } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { describe, expect, test } from 'vitest';
+import { put } from '../../../../test/files.ts';
 import { isRunning } from '../../../../test/processes.ts';
 import { heldAt, openSignIn, SIGNED_OUT } from '../../../../test/sign-in.ts';
 import { SETUP_TOKEN, type Step } from '../../../../test/standins/index.ts';
@@ -185,14 +187,16 @@ describe("with a key of a project in the user's environment", () => {
   });
 
   test('a `claude` that a command asks does without it, too, unless the command has chosen otherwise', async () => {
-    const { claude, payer, signIn } = await open();
+    const { claude, payer, signIn, world } = await open();
     claude.signIn();
+    put(world.home, { '.profile': `PATH=${dirname(claude.path)}:$PATH` });
     await payer();
     const ask = 'claude -p standin:reply > /dev/null';
     const elsewhere = `ANTHROPIC_BASE_URL=https://gateway.invalid ${ask}`;
     const command = `printf %s "$ANTHROPIC_API_KEY"; ${ask}; ANTHROPIC_API_KEY=other ${ask}; ${elsewhere}`;
-    for (const env of [signIn.codexEnv(), signIn.codexRunEnv()])
-      expect(execFileSync('/bin/sh', ['-c', command], { env }).toString()).toBe(KEY);
+    expect(execFileSync('/bin/sh', ['-c', command], { env: signIn.codexEnv() }).toString()).toBe(KEY);
+    // The shell of Codex, which reads the user's profile.
+    expect(execFileSync('/bin/bash', ['-lc', command], { env: signIn.codexRunEnv() }).toString()).toBe(KEY);
     const keys = [undefined, 'other', KEY];
     expect(claude.runs('turn').map((run) => run.env.ANTHROPIC_API_KEY)).toEqual([...keys, ...keys]);
   });
@@ -204,8 +208,10 @@ describe("with a key of a project in the user's environment", () => {
       expect.objectContaining({ claude: { loggedIn: true, email: '', paidByKey: true } }),
     );
     expect(asked()).toEqual([undefined, KEY]);
+    claude.scriptCommand('login', 'empty');
+    expect(await invoke('auth:oauth')).toEqual({ ok: false, error: 'Sign-in was not completed.' });
     expect(await invoke('auth:oauth')).toEqual({ ok: true });
-    expect(claude.runs('login')).toHaveLength(1);
+    expect(claude.runs('login')).toHaveLength(2);
     expect(await payer()).toBeUndefined();
     await signIn.claudeLogout();
     expect(await payer()).toBe(KEY);

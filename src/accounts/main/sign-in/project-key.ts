@@ -1,6 +1,6 @@
 // A key of the user's project in his environment. `claude` would have it pay for every agent, whoever is signed in. So
 // with a subscription it starts without the key, which then is for the agents' commands alone.
-import { delimiter } from 'node:path';
+import { delimiter, join } from 'node:path';
 import { attempt } from '../../../base/answer.ts';
 import { recordOf } from '../../../base/json.ts';
 import type { Environment, Services } from '../../../base/main/services.ts';
@@ -8,7 +8,7 @@ import { shellWord } from '../../../base/paths.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import { ownSettings } from '../claude-settings.ts';
 import { cliPaths } from '../cli-paths.ts';
-import { placeClaude } from '../placed-claude.ts';
+import { placeClaude, placeScript } from '../placed-claude.ts';
 import { ANTHROPIC, CLAUDE_ENDPOINT_ENV, PROJECT_KEY } from '../provider-variables.ts';
 
 export interface ClaudeEnvironment {
@@ -45,9 +45,19 @@ exec ${shellWord(program)} "$@"
 export const claudeForCommands = (context: MainContext): string =>
   placeClaude(context, 'sin-clave', withoutKey(cliPaths.CLAUDE_BIN));
 
+/** Has that folder lead the search path of a shell. */
+export const leadingPath = (folder: string) => `PATH=${shellWord(folder + delimiter)}$PATH\n`;
+
 /** The environment of commands, where there is a subscription. */
 export function besideSubscription(context: MainContext, env: Environment): Environment {
   const { projectKey } = withoutProjectKey(context.services, env);
-  const programs = projectKey && attempt(() => claudeForCommands(context));
-  return programs ? { ...env, [PROJECT_KEY]: projectKey, PATH: [programs, env.PATH].join(delimiter) } : env;
+  if (!projectKey) return env;
+  const found = attempt(() => {
+    const programs = claudeForCommands(context);
+    // Codex runs commands in a login shell, whose profile may put other folders first. Bash reads this file after it.
+    const bashFile = join(programs, 'bash.sh');
+    placeScript(context, bashFile, leadingPath(programs));
+    return { PATH: [programs, env.PATH].join(delimiter), BASH_ENV: env.BASH_ENV || bashFile };
+  });
+  return found ? { ...env, [PROJECT_KEY]: projectKey, ...found } : env;
 }

@@ -7,7 +7,6 @@ export {
   codexSelectedModel,
   effortOf,
   grokSelectedModel,
-  houseChoices,
   MODEL_CATALOG,
   modelDisplayName,
   modelName,

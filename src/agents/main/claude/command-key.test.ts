@@ -107,9 +107,10 @@ test('the application finds the installed program also when an agent starts it',
   const t = await open({});
   t.claude.signIn();
   await t.run('one', [{ do: 'shell', command: 'printf %s "$PATH" > seen.txt' }]);
-  t.world.env.PATH = t.seen();
+  Object.assign(t.world.env, { PATH: t.seen(), BASH_ENV: t.accounts.signIn.codexEnv().BASH_ENV });
   const next = await openAgentWork(t.world);
   onTestFinished(next.agents.processes.killAllRuns);
+  expect(cliPaths.CLAUDE_ENV.BASH_ENV).toBeUndefined();
   await next.run('claude', { reqId: 'two', prompt: t.claude.marker(look) });
   expect([cliPaths.CLAUDE_BIN, t.keys()]).toEqual([t.claude.path, [undefined, undefined, undefined]]);
 });

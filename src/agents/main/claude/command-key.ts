@@ -1,10 +1,10 @@
 // The key of the user's project, for an agent's commands alone. Before each of them the CLI runs what stands in the file
 // that CLAUDE_ENV_FILE names. It does so among the command's arguments, which everybody on this computer can read: the
 // key lies in a second file.
-import { delimiter, join, resolve } from 'node:path';
+import { join, resolve } from 'node:path';
 import { ownSettings, settingsIn } from '../../../accounts/main/claude-settings.ts';
 import { PROJECT_KEY } from '../../../accounts/main/provider-variables.ts';
-import { claudeForCommands } from '../../../accounts/main/sign-in/project-key.ts';
+import { claudeForCommands, leadingPath } from '../../../accounts/main/sign-in/project-key.ts';
 import { turnsFolder } from '../../../accounts/main/turn-scope.ts';
 import { attempt, messageOf } from '../../../base/answer.ts';
 import { randomHex } from '../../../base/ids.ts';
@@ -50,7 +50,7 @@ export function writeCommandKey(context: MainContext, key: string, run: Run): Co
   const [file, keyFile] = [join(folder, 'antes.sh'), join(folder, 'clave.sh')];
   try {
     const own = chosenFile(services, run);
-    const path = `PATH=${shellWord(claudeForCommands(context) + delimiter)}$PATH\n`;
+    const path = leadingPath(claudeForCommands(context));
     fs.mkdirSync(folder, { recursive: true, mode: PRIVATE_FOLDER });
     const exported = `export ANTHROPIC_API_KEY=${shellWord(key)} ${PROJECT_KEY}=${shellWord(key)}\n`;
     fs.writeFileSync(keyFile, exported, { flag: 'wx', mode: PRIVATE });

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { storedLoop } from '../../../../test/loops.ts';
-import type { Loop } from '../../records.ts';
-import { lightOf, plainBeginning, resultOf, runTimes, stateOf } from './facts.ts';
+import type { Loop, LoopRun } from '../../records.ts';
+import { hasFailed, lightOf, plainBeginning, resultOf, runTimes, stateOf } from './facts.ts';
 
 test.each<[Partial<Loop>, string]>([
   [{}, 'on | Aún no se ha ejecutado.'],
@@ -18,6 +18,24 @@ test.each<[Partial<Loop>, string]>([
   const loop = storedLoop({ lastRunAt: 1_000_000, ...more });
   const facts = [resultOf(loop), stateOf(loop, 1_180_000)].filter(Boolean);
   expect(`${lightOf(loop)} | ${facts.join(' · ')}`).toBe(line);
+});
+
+test.each<[what: string, runs: LoopRun['state'][], fails: boolean]>([
+  ['that has failed', ['error', 'ok'], true],
+  ['whose gate has seen nothing since it failed', ['vigilando', 'error', 'ok'], true],
+  ['whose gate an older version took for a failure', ['vigilando', 'ok'], false],
+  ['whose gate has never seen anything', ['vigilando'], false],
+])('the alarm of a loop %s', (_what, states, fails) => {
+  const runs = states.map((state) => ({ at: 1, ms: 1, state, note: '' }));
+  expect(hasFailed(storedLoop({ lastError: 'exit 1', runs }))).toBe(fails);
+});
+
+test.each([
+  ['Baja Nora\n\n(revisión: BIEN (1/1))', 'Última pasada'],
+  ['(revisión: MAL (1/1) — corregido)\n\nBaja Nora', 'Última pasada'],
+  ['Sube Olmo', 'Sube Olmo'],
+])('beside the finding "Baja Nora", the result "%s" reads "%s"', (lastResult, shown) => {
+  expect(resultOf(storedLoop({ lastResult }), [{ at: 1, text: 'Baja Nora' }])).toBe(shown);
 });
 
 test.each([

@@ -6,6 +6,8 @@ import { fmtAgoEs } from '../../times.ts';
 const NOT_YET = 'Aún no se ha ejecutado.';
 /** What the card says of a pass whose result stands below, among the findings. */
 const LAST_PASS = 'Última pasada';
+/** So much of a finding tells whether a result is the same. */
+const SAME = 100;
 const RUNNING = 'en marcha…';
 const POSTPONED = 'en pausa — su agente está trabajando';
 
@@ -28,9 +30,14 @@ export type Light = 'running' | 'on' | 'off';
 
 export const lightOf = ({ _running, enabled }: Loop): Light => (_running ? 'running' : enabled ? 'on' : 'off');
 
-/** Whether the last pass has failed. A gate that did not fire gives its reason as an error too. */
-export const hasFailed = ({ _running, lastError, runs }: Loop): boolean =>
-  !_running && lastError !== '' && runs?.[0]?.state !== 'vigilando';
+/**
+ * Whether the last pass has failed. A quiet check puts nothing right. Older versions noted as an error why a gate did not
+ * fire.
+ */
+export function hasFailed({ _running, lastError, runs = [] }: Loop): boolean {
+  const last = runs.find(({ state }) => state !== 'vigilando');
+  return !_running && lastError !== '' && last !== undefined && last.state !== 'ok';
+}
 
 /** The beginning of a reply without its marks, also without one that the cut has left open. */
 export const plainBeginning = (text: string): string =>
@@ -38,11 +45,15 @@ export const plainBeginning = (text: string): string =>
     .replace(/(?<!\S)(?:\*\*|`{3}\w*\s?|`)(?=[^*`]*$)/, '')
     .replace(/\[([^\][]*)\]\([^()]*$/, '$1');
 
-/** What came of the last pass, or why it failed. A result that was rejected begins with the reason. */
-export function resultOf({ lastError, lastResult }: Loop, findings?: readonly LoopFinding[]): string {
+/**
+ * What came of the last pass, or why it failed. A result that was rejected begins with the reason. One of another computer
+ * stands in no finding.
+ */
+export function resultOf({ lastError, lastResult }: Loop, [newest]: readonly LoopFinding[] = []): string {
   const warning = lastError && `⚠ ${lastError}`;
   if (!lastResult.startsWith(warning)) return warning;
-  return findings?.length && !warning ? LAST_PASS : plainBeginning(lastResult) || NOT_YET;
+  const standsBelow = newest && !warning && lastResult.includes(newest.text.slice(0, SAME));
+  return standsBelow ? LAST_PASS : plainBeginning(lastResult) || NOT_YET;
 }
 
 /**

@@ -2,7 +2,6 @@
 import { beginningOf } from '../../../base/prose.ts';
 import { renderMarkdown } from '../../../chat/markdown/index.ts';
 import { arrange, create, setShown } from '../../../ui/page/index.ts';
-import { startState } from '../../../workspaces/page/index.ts';
 import type { Loop, LoopFinding } from '../../records.ts';
 import { outside } from '../outside.ts';
 import { dateOf, plainBeginning } from './facts.ts';
@@ -17,7 +16,7 @@ function drawn(text: string, { folder }: Loop): HTMLElement {
   const body = create('div', { className: 'md', innerHTML: renderMarkdown(text) });
   for (const link of body.querySelectorAll<HTMLElement>('[data-path]')) {
     const { path = '' } = link.dataset;
-    if (!/^[/~]/.test(path)) link.dataset.path = `${folder ?? startState._zuvRootCached}/${path}`;
+    if (!/^[/~]/.test(path)) link.dataset.path = `${folder ?? '~'}/${path}`;
   }
   return body;
 }

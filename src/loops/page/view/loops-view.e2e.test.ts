@@ -220,7 +220,7 @@ test('whatever is open, focused and in view outlives a repaint, and what agents 
 });
 
 test('what a loop has found unfolds whole, without marks, and stays open while newer findings come', async () => {
-  const text = `## Precios\n- **Nora**: \`99\` €\n\n\`\`\`\nif (a < 1) b();\n\`\`\`\n${'Sin cambios.\n\n'.repeat(250)}Fin <b>`;
+  const text = `## Precios\n- **Nora**: \`99\` €\n\n\`\`\`\nif (a < 1) b();\n\`\`\`\n${'Sin cambios.\n\n'.repeat(250)}Fin <b>\n\n[notas](docs/notas.md)`;
   const found = (...times: number[]) => JSON.stringify({ findings: times.map((at) => ({ at, text })) });
   const { page, change, unfold } = await openWith(
     { 'loopMemory:lp0': found(3, 2, 1), 'loopMemory:later': found(6, 5, 4) },
@@ -237,6 +237,8 @@ test('what a loop has found unfolds whole, without marks, and stays open while n
   const words = await body.innerText();
   expect(words.match(/^(?:Precios|Nora: 99 €|if \(a < 1\) b\(\);|Sin cambios\.|Fin <b>)$/gm)).toHaveLength(254);
   expect(words).not.toMatch(/[#*`]/);
+  // The loop belongs to no workspace, so its agents work in the home folder.
+  expect(await body.locator('.file-link').getAttribute('data-path')).toBe('~/docs/notas.md');
 
   await body.locator('li').click();
   await change(0, { id: 'later' });

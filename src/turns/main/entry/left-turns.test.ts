@@ -238,7 +238,9 @@ test('the work of a pass waits for its loop, which asks for it again under the s
   expect([cut.left.isRepeated('of loop:1'), cut.left.doneBefore('of loop:1')]).toEqual([true, told]);
   expect(cut.forgetSession).not.toHaveBeenCalled();
   // What its loop has heard is no matter of the next pass, which may do the same again.
-  expect(cut.left.endEarlier(cut.ask('next', 'loop:3'))).toBeUndefined();
+  for (const convId of ['loop:3', 'loop:2']) {
+    expect(cut.left.endEarlier(cut.ask(`next of ${convId}`, convId))).toBeUndefined();
+  }
   expect(await cut.left.endEarlier(cut.ask('anew', 'loop:1_fix'))).toEqual([]);
 });
 

@@ -167,6 +167,8 @@ export function createLeftTurns(ports: LeftTurnsPorts): LeftTurns {
       const earlier = turns().get(reqId);
       if (isPass && earlier?.ending && (earlier.isDone || earlier.state === 'running')) {
         earlier.isLeft = false;
+        earlier.note.isAnswered = earlier.isDone;
+        save();
         return earlier.ending;
       }
       const before = earlier?.note;
@@ -218,8 +220,8 @@ export function createLeftTurns(ports: LeftTurnsPorts): LeftTurns {
       for (const { note } of running) ports.abort(note.reqId, GOES_ON_ANEW);
       // The page may still repeat one that was cut, and its session knows nothing of what was asked since.
       for (const { note } of left) ports.forgetSession(note.reqId);
-      // What this page began itself is in the chat, which was saved before the request came.
       if (isPass) inherit(own, left.filter(isIdle));
+      // What this page began itself is in the chat, which was saved before the request came.
       forget(...earlier.filter(isIdle));
       if (left.length === 0) return undefined;
       return Promise.all(running.map(({ ending }) => ending)).then(() => {

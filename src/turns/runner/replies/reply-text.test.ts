@@ -25,6 +25,11 @@ test.each<[holds: (text: string) => boolean, text: string, expected: boolean]>([
   [claimsReview, 'Hecho. ¿Quieres que pase codex-review?', false],
   [claimsReview, 'codex-review could not run: it is not signed in.', false],
   [claimsReview, 'codex-review no está instalado en este ordenador.', false],
+  [claimsReview, 'codex-review no pudo arrancar por problemas de red.', false],
+  [claimsReview, 'No hay errores, pero no he pasado codex-review.', false],
+  [claimsReview, 'codex-review no ha encontrado problemas.', true],
+  [claimsReview, 'Codex review did not find any issues.', true],
+  [claimsReview, 'Sin errores, según codex-review.', true],
 ])('%o of %j', (holds, text, expected) => {
   expect(holds(text)).toBe(expected);
 });

@@ -56,12 +56,15 @@ const CLAIMS = phrase(
   ].join('|')})|🤝\\s*Reviews`,
 );
 
+/** What a "no" speaks of that denies no review: only one that ran finds no issues. */
+const FINDINGS =
+  '(?:\\s+(?!by|due|por)\\S+){0,2}\\s+(?:issues|errors|problems|objections|errores|fallos|problemas|objeciones)';
 /** In front of a review, these deny or offer it: an agent may say that it ran none, as the user's rules want. */
 const NO_CLAIM = wholeWords(
-  "no|not|never|without|cannot|can|could|should|want|if|\\w+n['’]t|nunca|sin|puedo|quieres|si",
+  `(?:no|not|never|without|cannot|can|could|should|want|if|\\w+n['’]t|nunca|sin|puedo|quieres|si)(?!${FINDINGS})`,
 );
 /** Behind a review, as in "codex-review is not installed", or the end of a question. */
-const DENIED = phrase(`^\\s+(?:no|(?:\\w+\\s+)?(?:not|cannot)|\\w+n['’]t)${WORD_END}|\\?$`);
+const DENIED = phrase(`^\\s+(?:no|(?:\\w+\\s+)?(?:not|cannot)|\\w+n['’]t)${WORD_END}(?!${FINDINGS})|\\?$`);
 
 function claimsIn(sentence: string): boolean {
   const claim = CLAIMS.exec(sentence);
