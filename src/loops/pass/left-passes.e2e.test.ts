@@ -20,8 +20,10 @@ test('a pass outlives its page, a quit tells that it was cut, and the next start
   const runs = () => world.claude.runs('turn');
   await expect.poll(() => runs()[0]?.session).toBeTruthy();
   await app.page.reload();
-  await app.page.locator('#chat').waitFor();
-  await expect.poll(() => loops()[0]?.runs).toBeUndefined();
+  await app.page.click('#tbLoops');
+  await app.page.click('.loop-name');
+  await app.page.getByText('en marcha…').first().waitFor();
+  expect(loops()[0]?.runs).toBeUndefined();
   expect(runs().map(({ pid }) => isRunning(pid))).toEqual([true]);
 
   await app.control.choose('Telvano', 'Salir de Telvano');
