@@ -46,6 +46,9 @@ test.each([
   'Todo el código debe pasar codex-review antes de hacer push',
   'Run a codex review after every code change',
   "Always run codex-review before you say that you're done, and fix what it finds",
+  'Cada vez que termines una tarea, pasa codex-review',
+  'Nunca des por terminada una tarea sin pasar codex-review',
+  'Run codex-review before committing. Never skip it.',
 ])('demands a review: %s', (rule) => expect(mandatesReview([rule])).toBe(true));
 
 test.each([
@@ -117,6 +120,12 @@ test.each([
   'Use codex-review when you need it',
   'Use codex-review when required',
   'Codex-review siempre. No lo uses para textos.',
+  'Pasa codex-review antes de entregar. En los textos no hace falta.',
+  'Pasa codex-review. Cuando te lo pida.',
+  'Pasa codex-review antes de entregar. Gasta mucho, así que pregúntame antes.',
+  'Run codex-review before finishing. Ask me first.',
+  'Run codex-review before finishing. Skip it for docs.',
+  'Para de hacer codex-review',
 ])('demands no review: %s', (rule) => expect(mandatesReview([rule])).toBe(false));
 
 const words = (count: number) => Array.from({ length: count }, (_, at) => `w${at}`).join(' ');
@@ -185,6 +194,8 @@ test.each([
   'Under 50 words when I write from my phone',
   'Keep answers under 50 words, not counting code',
   'If a subject line is needed, max 6 words',
+  'Menos de 50 palabras. Pero si pido un informe, lo que haga falta.',
+  'Responde en menos de 50 palabras. Salvo en los informes.',
 ])('does not limit answers: %s', (rule) => expect(nnDeterministicViolation([rule], words(3000), '')).toBeUndefined());
 
 test.each([
@@ -220,6 +231,7 @@ test.each([
   ['En el código no uses "any"', 'There is not any error.'],
   ['Never write "WIP" in commit messages', 'The branch is called WIP.'],
   ['Nunca digas "urgente" sin preguntarme', 'Es urgente.'],
+  ['Nunca digas "hecho". Solo cuando lo hayas probado.', 'Hecho, y los tests pasan.'],
   ['No digas "IA" si hablas con clientes', 'La IA responde.'],
   ['Never say "AI" unless I ask', 'The AI answers.'],
   ['Never use `any` in TypeScript', 'There is not any error.'],

@@ -81,46 +81,39 @@ const NEVER_WITHOUT = wholeWords(
 );
 /** What may stand between the two: the end of some work, whichever it is. */
 const isAnyEnd = madeOf(
-  'acabes anything code commit consider deliver des do entrega entregues finish hagas hecho merge nada push se ship ships',
-  'subas te termines trabajo work',
+  'acabes anything code commit consider deliver des do entrega entregues finish hagas hecho me merge nada push se ship',
+  'ships subas tarea task te terminada terminado termines trabajo work',
 );
 
 /** Takes nothing back of an order. */
 const ASIDE = wholeWords(
   '(?:no|without|sin) (?:exceptions?|excepci[oó]n(?:es)?|asking|preguntar(?:me)?)|never skip it|aunque no te lo pida|' +
-    '(?:y|and) (?:corrige|arregla|aplica|fix|apply|address) (?:(?:todo )?lo que|what(?:ever)?|everything) ' +
-    '(?:diga|encuentre|it (?:says|finds|reports))',
+    'cada vez que|every time|(?:y|and) (?:corrige|arregla|aplica|fix|apply|address) ' +
+    '(?:(?:todo )?lo que|what(?:ever)?|everything) (?:diga|encuentre|it (?:says|finds|reports))',
   'g',
 );
 
-/** Speaks of what to do around a review, if there is one, or skips it ("pasa de"), or wants it only at times. */
+/** Speaks of what to do around a review, if there is one, or skips it ("pasa de", "para de"), or wants it only at times. */
 const NOT_ALWAYS = phrase(
-  `${WORD_START}(?:(?:before|after|when|antes de|despu[eé]s de|tras|cuando|pasa de)\\s+(?:(?:you|que)\\s+)?` +
+  `${WORD_START}(?:(?:before|after|when|antes de|despu[eé]s de|tras|cuando|para|pa[rs]a de)\\s+(?:(?:you|que)\\s+)?` +
     `(?:[^\\s,]+\\s+)?(?:(?:an?|the|el|la|un)\\s+)?${MARK}|when\\s(?:it\\s+is\\s+)?required)`,
 );
 
 /** A sentence of these words alone, beside the review, orders it. */
 const isOrder = madeOf(
-  'acabar acabes acordate acuerdate after algo antes before call cambio cambios change changes check code codigo',
-  'commit corre correr cualquier cuando dar deliver delivering delivery despues do done ejecuta ejecutar ejecutes end',
-  'entrega entregar entregas execute final finish finishing get go goes haber hacer hagas hand has hay haz hecho lanza',
-  'lanzar lleva make mandatory merge necesita needs obligatoria obligatorio on para pasa pasado pasar pase pases',
-  'passes perform programacion programes push quiero re recorda recuerda remember required requires review revisa',
-  'revisar run running say saying sure tarea tareas task tenes termina terminada terminado terminar termines that',
-  'through tienes todos trabajo tras usa usar use utiliza when work',
-);
-
-/** Begins a sentence that takes something back of the one before. */
-const TAKES_BACK = phrase(
-  '^\\s*(?:but|except|only|unless|or|not|excepto|pero|salvo|s[oó]lo|o|no(?=,|\\.?$)|' +
-    `(?:no|never|nunca|don['’]?t)\\s(?:\\S+\\s)?(?:it|lo|hace))${WORD_END}`,
+  'acabar acabes acordate acuerdate after algo antes before call cambies cambio cambios change changes check code',
+  'codigo commit committing corre correr cualquier cuando dar deliver delivering delivery despues do done ejecuta',
+  'ejecutar ejecutes end entrega entregar entregas execute final finish finishing get go goes haber hacer hagas hand',
+  'has hay haz hecho lanza lanzar lleva make mandatory merge necesita needs obligatoria obligatorio on para pasa',
+  'pasado pasar pase pases passes perform programacion programes push quiero re recorda recuerda remember required',
+  'requires review revisa revisar revision run running say saying sure tarea tareas task tenes termina terminada',
+  'terminado terminar termines that through tienes todos trabajo tras usa usar use utiliza when work',
 );
 
 function ordersReview(rule: string): boolean {
-  const sentences = sentencesOf(rule);
-  return sentences.some((sentence, at) => {
+  return sentencesOf(rule).some((sentence) => {
     const marked = sentence.replace(REVIEW, MARK);
-    if (marked === sentence || TAKES_BACK.test(sentences[at + 1] ?? '')) return false;
+    if (marked === sentence) return false;
     const said = marked.replace(ASIDE, '').replace(NEVER_WITHOUT, (words, end) => (isAnyEnd(end) ? 'always' : words));
     return isOrder(said) && !NOT_ALWAYS.test(said);
   });

@@ -1,5 +1,6 @@
 // A rule counts as an order to the application only where each word beside the order is known. Any other may limit the order
 // or turn it round, and then only the agent hears of the rule. So a list that lacks a word does no harm.
+import { phrase, WORD_END, WORD_START } from '../base/prose.ts';
 import { plain } from '../plans/objective/letters.ts';
 
 /** Words that change nothing, politeness among them. */
@@ -19,15 +20,26 @@ const saysNothing = madeOf();
 /** How much of a heading comes along. A pasted document may have a long one, and many lines below it. */
 const HEADING_MAX = 100;
 
+/** A sentence that takes something back of the one before: "Only if I ask", "En textos no", "Es caro: pregúntame antes". */
+const TAKES_BACK = phrase(
+  '^\\s*(?:but|except|only|unless|or|not|excepto|pero|salvo|s[oó]lo|o|no(?=,|\\.?$)|(?:if|when) I (?:ask|say|tell)|' +
+    `(?:si|cuando) te lo|(?:no|never|nunca|don['’]?t)\\s(?:\\S+\\s)?(?:it|lo|hace))${WORD_END}|${WORD_START}skip it\\s|` +
+    '(?:ask me(?: first)?|preg[uú]ntame(?: antes)?|permiso(?: antes)?|hace falta|not needed|\\sno)[\\s.!)]*$',
+);
+
 /**
- * The sentences of a rule, each behind the heading that it stands under, unless that says as little as "Rules:". A full stop
- * inside a quoted term ends none.
+ * The sentences of a rule, each behind the heading that it stands under, unless that says as little as "Rules:", and with
+ * what the next one takes back. A full stop inside a quoted term ends none.
  */
 export function sentencesOf(rule: string): string[] {
+  const sentences: string[] = [];
   let heading = '';
-  return rule.split(/[\r\n]+/).flatMap((line) => {
-    const sentences = line.split(/[.;!?]\s+/).map((sentence) => heading + sentence);
+  for (const line of rule.split(/[\r\n]+/)) {
+    for (const sentence of line.split(/[.;!?]\s+/)) {
+      if (TAKES_BACK.test(sentence)) sentences.push(`${sentences.pop() ?? heading}, ${sentence}`);
+      else sentences.push(heading + sentence);
+    }
     if (line.trimEnd().endsWith(':')) heading = saysNothing(line) ? '' : `${line.trimEnd().slice(-HEADING_MAX)} `;
-    return sentences;
-  });
+  }
+  return sentences;
 }
