@@ -87,6 +87,8 @@ export interface KeptPass {
   tries: number;
   /** How long it rests, in milliseconds, before it is tried again. Without it, as long as its loop does. */
   wait?: number;
+  /** The model that has worked for it last. Nothing when something else keeps it from going on. */
+  model?: ModelId;
   /** What comes next: an agent works, reviewers judge `work`, or an agent mends it. */
   step: 'work' | 'review' | 'fix';
   /** The request of an agent that was not heard to the end. Asked again under this id, it goes on. */

@@ -45,7 +45,7 @@ export function storedLoopChat(ports: OwnChatPorts, panel: LiveChat, history: Ch
       return true;
     },
     saveModel: () => void writeStored(storage, 'loopChatModel', panel.model ?? ''),
-    // Every loop that it makes is there for all workspaces.
+    // It belongs to no workspace.
     folder: () => undefined,
     isAgentOf: () => false,
     // Its chat has no ▶ either.

@@ -414,3 +414,15 @@ test('orders that have reached a folder go on waiting, whoever edits their loop 
   await meet();
   expect([await started(), questions.length]).toEqual([[], 1]);
 });
+
+test('a loop that was let in does not wait again while its folder gets another name', async () => {
+  const { start, state } = installation({ id: 'b', folder: DOS.folder });
+  state.workspaces = [UNO, DOS];
+  const { meet, questions, list, LOOPS } = await start();
+  await meet();
+  const [loop] = LOOPS as [Loop];
+  expect(list.mustWait(loop)).toBe(true);
+  await questions[0]?.answer('yes');
+  state.workspaces = [UNO, { ...DOS, folder: '/data/otro' }];
+  expect(list.mustWait(loop)).toBe(false);
+});

@@ -129,8 +129,9 @@ export function createNewcomers(
         },
         welcome(known) {
           // Not those of a folder without a workspace: it may have been renamed just now.
-          const isOver = (folder: string) => isIn(known, folder) && !isForeign(folder);
+          const isOver = (folder: string | null) => isIn(known, folder) && !isForeign(folder);
           for (const key of begun.keys()) if (isOver(folderOf(key))) begun.delete(key);
+          for (const { id, folder } of LOOPS) if (isOver(folder)) unasked.delete(id);
           keep();
           lookAgainInto(known);
           repaint();

@@ -1,3 +1,4 @@
+import type { ModelId } from '../../accounts/records.ts';
 import { MINUTE } from '../../base/durations.ts';
 import type { LoopParts } from '../parts.ts';
 import type { LoopPorts } from '../ports.ts';
@@ -11,7 +12,10 @@ export function waitOf({ mode, intervalMin, _fails = 0 }: Pick<Loop, 'mode' | 'i
   return _fails > 0 ? Math.min(MINUTE * 2 ** (_fails - 1), LONGEST_BACK_OFF) : 0;
 }
 
-export function createTick({ api, chats, clock, repaint }: LoopPorts, parts: LoopParts): LoopParts['loopTick'] {
+export const modelOf = ({ model }: Pick<Loop, 'model'>, { appModel }: LoopPorts['models']): ModelId =>
+  model || appModel();
+
+export function createTick({ api, chats, clock, models, repaint }: LoopPorts, parts: LoopParts): LoopParts['loopTick'] {
   function postpone(loop: Loop, isPaused: boolean): void {
     if (Boolean(loop._paused) === isPaused) return;
     loop._paused = isPaused;
@@ -36,7 +40,10 @@ export function createTick({ api, chats, clock, repaint }: LoopPorts, parts: Loo
     const foundAt = Math.max(0, ...findings.map(({ at }) => at).filter((at) => at <= now));
     // The clock was set back. Without this the loop would wait until it has caught up.
     loop.lastRunAt = Math.max(foundAt, Math.min(loop.lastRunAt, now));
-    return now - loop.lastRunAt >= (pass?.wait ?? waitOf(loop));
+    const { wait, model } = pass ?? {};
+    // Another model has limits and faults of its own.
+    const hasOther = wait !== undefined && model !== undefined && model !== modelOf(loop, models);
+    return hasOther || now - loop.lastRunAt >= (wait ?? waitOf(loop));
   }
 
   return () => {

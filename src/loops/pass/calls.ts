@@ -7,6 +7,7 @@ import { REVIEW_SENTINEL } from '../../turns/language.ts';
 import type { TurnAnswer } from '../../turns/records.ts';
 import { canonicalProductText } from '../../ui/product-text.ts';
 import type { GateAnswer } from '../channels.ts';
+import { modelOf } from '../live/tick.ts';
 import type { LoopParts } from '../parts.ts';
 import type { LoopPorts } from '../ports.ts';
 import type { Loop } from '../records.ts';
@@ -110,9 +111,11 @@ export function openCalls(ports: LoopPorts, { list }: LoopParts, loop: Loop, { c
         Promise.all([ports.context(), contextOfChat(loop.ctxConv), !loop.model && models.appModelSettled()]),
       );
       const rules = canonicalProductText(ports.rulesTail());
+      const model = modelOf(loop, models);
+      kept.keep({ model });
       const setting = {
         ctx: canonicalProductText(context + loopRules(loop) + chat),
-        model: loop.model || models.appModel(),
+        model,
         modelPinned: !!loop.model,
         cwd: loop.folder ?? undefined,
         effort: ESFUERZO_FIJO,

@@ -180,11 +180,14 @@ export function ended(loop: Loop, { text, summary, found }: Reviewed): Ending {
  */
 export function withRun(runs: readonly LoopRun[] = [], { note, ...run }: LoopRun): LoopRun[] {
   const newest = { ...run, note: corta(note.replace(/\s+/g, ' ').trim(), RUN_NOTE_MAX) };
-  const passes = runs.filter(({ state }) => state !== 'vigilando');
+  const before = sameFailure(runs, newest);
+  const passes = runs.filter((one) => one.state !== 'vigilando' && one !== before);
   if (run.state === 'vigilando') return [newest, ...passes.slice(0, RUNS_KEPT)];
-  return [newest, ...passes.slice(isAgain(runs, newest) ? 1 : 0)].slice(0, RUNS_KEPT);
+  return [newest, ...passes].slice(0, RUNS_KEPT);
 }
 
-/** Whether the last pass has failed in the same way. */
-export const isAgain = ([last]: readonly LoopRun[], { state, note }: Pick<LoopRun, 'state' | 'note'>): boolean =>
-  state === 'error' && last?.state === state && last.note === note;
+/** The pass that has failed in the same way, with nothing but failures since. */
+export function sameFailure(runs: readonly LoopRun[], { state, note }: LoopRun): LoopRun | undefined {
+  const found = runs.find((run) => run.state !== 'error' || run.note === note);
+  return state === 'error' && found?.state === state ? found : undefined;
+}

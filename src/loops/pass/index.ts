@@ -5,7 +5,7 @@ import type { LoopPorts } from '../ports.ts';
 import type { Loop } from '../records.ts';
 import { createBackstage } from './backstage.ts';
 import { abortLoopReqs, openCalls } from './calls.ts';
-import { type Ending, failed, isAgain, withRun } from './endings.ts';
+import { type Ending, failed, sameFailure, withRun } from './endings.ts';
 import { openKept, restPass } from './kept.ts';
 import { openOutcome } from './outcome.ts';
 import { runPhases } from './phases.ts';
@@ -18,9 +18,10 @@ export function createPasses(ports: LoopPorts, parts: LoopParts): LoopPasses {
   function _logLoopRun(loop: Loop, startedAt: number, { state, note, saysAll, isUntold }: Ending): void {
     const at = clock.now();
     const before = loop.runs ?? [];
-    loop.runs = withRun(before, { at, ms: Math.max(0, at - startedAt), state, note });
+    const run = { at, ms: Math.max(0, at - startedAt), state, note };
+    loop.runs = withRun(before, run);
     // What goes on failing in the same way is told once.
-    const isKnown = isAgain(before, loop.runs[0] ?? { state, note }) || isUntold;
+    const isKnown = isUntold || sameFailure(before, loop.runs[0] ?? run);
     if (!isKnown) attempt(() => parts.loopReport(loop, state, note, saysAll));
   }
 

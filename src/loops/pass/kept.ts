@@ -147,7 +147,7 @@ export function openKept(memories: Memories, clock: Clock, loop: Loop) {
       }
       if (!isUnderWay) {
         const isGivenUp = pass.tries >= TRIES;
-        if (left) keep({ wait: !isGivenUp && state === 'error' ? LONGEST_WAIT : undefined });
+        if (left) keep({ wait: !isGivenUp && state === 'error' ? LONGEST_WAIT : undefined, model: undefined });
         // What waits for its user is no loop without findings.
         return isGivenUp && state === 'vigilando' ? { ...ending, isUntold: true } : ending;
       }
