@@ -8,7 +8,7 @@ import { lastIsUnanswered } from '../../unanswered.ts';
 import { waits } from '../../waits.ts';
 import { convOf, saveConversations } from '../chat-index.ts';
 import { clearSelection, createPanel } from '../grid/index.ts';
-import { agenteConModeloDeLaApp, ownModel } from '../model/index.ts';
+import { agenteConModeloDeLaApp, ownModel, recordPendingChoice } from '../model/index.ts';
 import type { ChatPanel } from '../panel.ts';
 import { chatState } from '../state.ts';
 import { showChat } from './bind.ts';
@@ -58,6 +58,7 @@ export function duplicateChat(source: ChatPanel): void {
     _modeloAppPendiente: source._modeloAppPendiente || agenteConModeloDeLaApp(source.convId) || undefined,
   });
   void persistConversation(copy);
+  recordPendingChoice(copy);
   takeAfter(copy, source);
   acceptLines(copy);
   showChat(copy);

@@ -168,12 +168,8 @@ test.each([
   const [[copy]] = (await chat.api.calls('convUpsert')) as [[Conversation]];
   expect(copy.model).toBe(model);
   expect(await chat.panel(1).locator('xpath=..').locator('.model-pill').textContent()).toBe(pill);
-  const followsApp = await chat.inside.evaluate(
-    ({ conversations: { apuntaModelosDelPanel, chatState, agenteConModeloDeLaApp } }) => {
-      const panel = chatState.panels[1] as ChatPanel;
-      apuntaModelosDelPanel(panel);
-      return agenteConModeloDeLaApp(panel.convId);
-    },
+  const followsApp = await chat.inside.evaluate(({ conversations: { chatState, agenteConModeloDeLaApp } }) =>
+    agenteConModeloDeLaApp(chatState.panels[1]?.convId ?? null),
   );
   expect(followsApp).toBe(model === undefined);
 });
