@@ -30,6 +30,11 @@ test.each<[holds: (text: string) => boolean, text: string, expected: boolean]>([
   [claimsReview, 'codex-review no ha encontrado problemas.', true],
   [claimsReview, 'Codex review did not find any issues.', true],
   [claimsReview, 'Sin errores, según codex-review.', true],
+  [claimsReview, 'codex-review no encontró ningún problema.', true],
+  [claimsReview, '- Sin cambios en la API\n- Revisado con codex-review', true],
+  [claimsReview, '`codex-review` no está instalado en este ordenador.', false],
+  [claimsReview, 'codex-review no se ejecutó: problemas de red.', false],
+  [claimsReview, 'codex-review falló: no hay sesión.', false],
 ])('%o of %j', (holds, text, expected) => {
   expect(holds(text)).toBe(expected);
 });

@@ -57,14 +57,17 @@ const CLAIMS = phrase(
 );
 
 /** What a "no" speaks of that denies no review: only one that ran finds no issues. */
-const FINDINGS =
-  '(?:\\s+(?!by|due|por)\\S+){0,2}\\s+(?:issues|errors|problems|objections|errores|fallos|problemas|objeciones)';
+const FINDINGS = '(?:\\s+(?!by|due|por)\\p{L}+){0,2}\\s+(?:issue|error|problem|objection|fallo|objeci)';
 /** In front of a review, these deny or offer it: an agent may say that it ran none, as the user's rules want. */
 const NO_CLAIM = wholeWords(
   `(?:no|not|never|without|cannot|can|could|should|want|if|\\w+n['’]t|nunca|sin|puedo|quieres|si)(?!${FINDINGS})`,
 );
-/** Behind a review, as in "codex-review is not installed", or the end of a question. */
-const DENIED = phrase(`^\\s+(?:no|(?:\\w+\\s+)?(?:not|cannot)|\\w+n['’]t)${WORD_END}(?!${FINDINGS})|\\?$`);
+/** Behind a review, as in "`codex-review` is not installed", or the end of a question. */
+const DENIED = phrase(
+  `^[*\`]*\\s+(?:no|(?:\\w+\\s+)?(?:not|cannot)|\\w+n['’]t|failed|falló|ha fallado)${WORD_END}(?!${FINDINGS})|\\?$`,
+);
+/** Between two sentences, or in front of an entry of a list. */
+const NEXT = /(?<=[.!?])\s|\n(?=\s*[-*•] )/;
 
 function claimsIn(sentence: string): boolean {
   const claim = CLAIMS.exec(sentence);
@@ -74,4 +77,4 @@ function claimsIn(sentence: string): boolean {
 }
 
 /** The reply says that another model has reviewed the work. */
-export const claimsReview = (text: string) => text.split(/(?<=[.!?])\s/).some(claimsIn);
+export const claimsReview = (text: string) => text.split(NEXT).some(claimsIn);
