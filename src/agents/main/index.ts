@@ -3,10 +3,11 @@ import type { Accounts } from '../../accounts/main/index.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import { createBackground } from './background/index.ts';
 import { type ClaudePorts, createClaudeChoice, createClaudeDriver } from './claude/index.ts';
-import { type CodexDriverPorts, createCodexDriver } from './codex/index.ts';
+import { type CodexDriver, type CodexDriverPorts, createCodexDriver } from './codex/index.ts';
 import { createContinuation } from './continuation/index.ts';
 import { createLatency } from './latency.ts';
 import type { Processes } from './processes/index.ts';
+import { waitUnlessStopped } from './running-turns.ts';
 import { createMemoryPressure, createSlots, type SlotPorts } from './slots/index.ts';
 
 export { createProcesses } from './processes/index.ts';
@@ -37,6 +38,14 @@ export function createAgents(context: MainContext, { accounts, ...ports }: Agent
   const background = context.modes.ZUV_LOCAL ? createBackground(context, processes) : undefined;
   const driverPorts = { ...accounts, ...ports, slots, latency, choice, continuation, background };
 
+  const codex = createCodexDriver(context, driverPorts);
+
+  /** Its environment says who pays for a `claude` that its commands ask. */
+  const codexExec: CodexDriver['codexExec'] = async (run) => {
+    await waitUnlessStopped(run.reqId, accounts.signIn.commandPayer());
+    return codex.codexExec(run);
+  };
+
   function register(): void {
     latency.register();
     if (!background) return;
@@ -54,7 +63,7 @@ export function createAgents(context: MainContext, { accounts, ...ports }: Agent
     choice,
     continuation,
     ...createClaudeDriver(context, driverPorts),
-    ...createCodexDriver(context, driverPorts),
+    codexExec,
     isBusy: () => Object.values(slots.counts()).some((count) => count > 0),
     register,
   };

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
-import { renameSync, rmSync } from 'node:fs';
-import { dirname } from 'node:path';
+import { chmodSync, renameSync, rmSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { describe, expect, test } from 'vitest';
 import { put } from '../../../../test/files.ts';
@@ -199,6 +199,17 @@ describe("with a key of a project in the user's environment", () => {
     expect(execFileSync('/bin/bash', ['-lc', command], { env: signIn.codexRunEnv() }).toString()).toBe(KEY);
     const keys = [undefined, 'other', KEY];
     expect(claude.runs('turn').map((run) => run.env.ANTHROPIC_API_KEY)).toEqual([...keys, ...keys]);
+  });
+
+  test("a command's script asks the `claude` that the command has put first", async () => {
+    const { claude, payer, signIn, world } = await open();
+    claude.signIn();
+    await payer();
+    put(world.home, { 'own/claude': '#!/bin/sh\necho of the project\n', 'check.sh': 'claude' });
+    chmodSync(join(world.home, 'own/claude'), 0o755);
+    const command = 'PATH=$HOME/own:$PATH bash "$HOME/check.sh"';
+    const said = execFileSync('/bin/bash', ['-lc', command], { env: signIn.codexRunEnv() });
+    expect(said.toString()).toBe('of the project\n');
   });
 
   test('it pays where there is no subscription, until somebody signs in', async () => {

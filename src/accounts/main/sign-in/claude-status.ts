@@ -40,6 +40,8 @@ export interface ClaudeStatus {
   isClaudeRefused(): boolean;
   /** Settles when it is known whether a run needs the key in the user's environment, if there is one. */
   claudePayer(): Promise<void>;
+  /** The same for a run of another house, whose commands may ask a `claude`. It waits for the first answer alone. */
+  commandPayer(): Promise<void>;
   /** What pays for a run, by the program's last plain answer. */
   paidBy(): 'key' | 'subscription' | undefined;
 }
@@ -139,6 +141,8 @@ export function createClaudeStatus(
     return reading;
   }
 
+  const hasProjectKey = () => withoutProjectKey(services, claudeSpawnEnv()).projectKey !== '';
+
   function outdate(): void {
     changes++;
     latest = undefined;
@@ -183,11 +187,14 @@ export function createClaudeStatus(
     claudeAtWork: () => atWork,
     isClaudeRefused: () => current.isRefused,
     async claudePayer() {
-      if (!withoutProjectKey(services, claudeSpawnEnv()).projectKey) return;
+      if (!hasProjectKey()) return;
       const asked = read(PAYER_MAX_AGE);
       // No run waits for what is known: the provider refuses a subscription that ended in a terminal meanwhile.
       if (paidBy === 'subscription' || verdictOf(await asked) !== undefined) return;
       await read();
+    },
+    async commandPayer() {
+      if (!paidBy && hasProjectKey()) await read(Number.POSITIVE_INFINITY);
     },
     paidBy: () => paidBy,
   };

@@ -118,6 +118,20 @@ test('a refused session counts again once a later run is served, and no earlier 
   expect(signIn.codexAuthInfo().loggedIn).toBe(true);
 });
 
+test('the page hears also of a refused session that the served run itself has renewed', async () => {
+  const { signIn, codex, window } = await openSignIn();
+  codex.signIn();
+  signIn.markCodexSignedOut();
+  const renew = () => codex.signIn('renewed@example.com');
+  signIn.followCodex(
+    Promise.resolve()
+      .then(renew)
+      .then(() => true),
+  );
+  await expect.poll(() => window.send.mock.calls).toEqual([['codex:session-ended'], ['zuv:auth-changed']]);
+  expect(signIn.authInfo().codex.email).toBe('renewed@example.com');
+});
+
 test.each([
   ['cli', 'cli'],
   ['codex', undefined],

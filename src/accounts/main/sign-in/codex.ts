@@ -113,12 +113,12 @@ export function createCodexSignIn(
       onLost();
     },
     async followCodex(run) {
-      const wasRefused = codexSessionBad();
+      const refused = codexSessionBad() ? refusedStamp : undefined;
       atWork++;
       const isServed = await attemptAsync(() => run);
       atWork--;
-      // One that began before the refusal says nothing of it.
-      if (!isServed || !wasRefused || !codexSessionBad()) return;
+      // One that began before the refusal says nothing of it. One that was served may have renewed the file.
+      if (!isServed || refused === undefined || refused !== refusedStamp) return;
       refusedStamp = undefined;
       onFound();
     },

@@ -26,7 +26,7 @@ export interface SignIn
     ClaudeToken,
     ChildEnvironments,
     ClaudeSignIn,
-    Pick<ClaudeStatus, 'followClaude' | 'claudeAtWork' | 'claudePayer'>,
+    Pick<ClaudeStatus, 'followClaude' | 'claudeAtWork' | 'claudePayer' | 'commandPayer'>,
     Omit<CodexSignIn, 'noteCodexChange'> {
   /** Whether `claude` is signed in. While it is updated it never reads as signed out: the question waits, once. */
   claudeLoggedIn(): Promise<boolean>;
@@ -117,6 +117,7 @@ export function createSignIn(context: MainContext, ports: SignInPorts): SignIn {
     followClaude: status.followClaude,
     claudeAtWork: status.claudeAtWork,
     claudePayer: status.claudePayer,
+    commandPayer: status.commandPayer,
     claudeRunEnv() {
       const env = environments.claudeSpawnEnv({ CODEX_HOME: codexHome(context.profile) });
       return status.paidBy() === 'key' ? { env, projectKey: '' } : withoutProjectKey(context.services, env);

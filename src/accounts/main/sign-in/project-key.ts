@@ -54,9 +54,10 @@ export function besideSubscription(context: MainContext, env: Environment): Envi
   if (!projectKey) return env;
   const found = attempt(() => {
     const programs = claudeForCommands(context);
-    // Codex runs commands in a login shell, whose profile may put other folders first. Bash reads this file after it.
+    // Codex runs commands in a login shell, whose profile may put other folders first. Bash reads this file after it,
+    // but also before each script, where a command may have put a `claude` of its own first.
     const bashFile = join(programs, 'bash.sh');
-    placeScript(context, bashFile, leadingPath(programs));
+    placeScript(context, bashFile, `! shopt -q login_shell || ${leadingPath(programs)}`);
     return { PATH: [programs, env.PATH].join(delimiter), BASH_ENV: env.BASH_ENV || bashFile };
   });
   return found ? { ...env, [PROJECT_KEY]: projectKey, ...found } : env;

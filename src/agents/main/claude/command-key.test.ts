@@ -1,7 +1,7 @@
 import { readFileSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { openAgentWork } from '../../../../test/agent-work.ts';
+import { type House, openAgentWork } from '../../../../test/agent-work.ts';
 import { credential } from '../../../../test/claude-driver.ts';
 import { put, treeOf } from '../../../../test/files.ts';
 import type { Step } from '../../../../test/standins/index.ts';
@@ -23,7 +23,8 @@ async function open(env: Environment) {
   const { claude } = world;
   return {
     ...{ world, claude, agents, accounts },
-    run: (reqId: string, steps: Step[]) => run('claude', { reqId, prompt: claude.marker(steps) }),
+    run: (reqId: string, steps: Step[], house: House = 'claude') =>
+      run(house, { reqId, prompt: world[house].marker(steps) }),
     /** Of each agent, in the order of their starts. */
     keys: () => claude.runs('turn').map((started) => started.env.ANTHROPIC_API_KEY),
     seen: () => readFileSync(join(world.root, 'seen.txt'), 'utf8'),
@@ -59,6 +60,13 @@ test.each<[string, Environment]>([
   await t.run('one', look);
   expect([t.keys(), t.seen()]).toEqual([[KEY, KEY], `${KEY}|`]);
   expect(t.left()).toEqual({});
+});
+
+test("a `claude` that Codex's commands ask does without it, even at the very first run", async () => {
+  const t = await open({});
+  t.claude.signIn();
+  await t.run('one', look, 'codex');
+  expect([t.keys(), t.seen()]).toEqual([[undefined], `${KEY}|`]);
 });
 
 test('no failure shows it', async () => {
