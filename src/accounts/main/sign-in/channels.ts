@@ -14,6 +14,9 @@ const NOT_COMPLETED = 'Sign-in was not completed.';
 const claudeFailure = (failure: unknown) =>
   `No se pudo iniciar sesión. Si el navegador no se abrió, vuelve a intentarlo desde el menú Cuentas. (${messageOf(failure)})`;
 
+const notPrepared = (failure: unknown) =>
+  `No se pudo instalar el programa de Claude. Vuelve a intentarlo, o instálalo tú. (${messageOf(failure)})`;
+
 interface Parts {
   session: Omit<SessionStore, 'revision'>;
   takeOver: SessionTakeOver;
@@ -56,7 +59,7 @@ export function registerSignInChannels(context: MainContext, parts: Parts): void
     try {
       if (!(await claude.ensureClaude(tellStage))) return openClaudeSession();
     } catch (failure) {
-      return { ok: false, error: claudeFailure(failure) };
+      return { ok: false, error: notPrepared(failure) };
     }
     // Whoever pressed again while the program was on its way meant the same sign-in, not a second browser.
     firstSignIn ??= openClaudeSession().finally(() => {

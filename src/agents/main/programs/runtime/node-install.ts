@@ -92,8 +92,9 @@ export async function installNode(
   /** Downloads the archive, and answers the digest that it must have. */
   async function fetchArchive(): Promise<string | undefined> {
     try {
+      const digest = await publishedDigest(services, `${release}/SHASUMS256.txt`, `${name}.tar.gz`);
       await download(services, `${release}/${name}.tar.gz`, archive);
-      return await publishedDigest(services, `${release}/SHASUMS256.txt`, `${name}.tar.gz`);
+      return digest;
     } catch (failure) {
       const advice = 'Comprueba que hay sitio en el disco, y tu conexión';
       throw new Error(`No se pudo descargar el motor de ${APP_NAME}. ${advice}: ${messageOf(failure)}`);

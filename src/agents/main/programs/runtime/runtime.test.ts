@@ -81,7 +81,7 @@ async function computer() {
   const server = createServer(({ url = '' }, response) => {
     asked.push(url);
     const file = join(site, url.replace('/dist/v22.14.0/', ''));
-    if (isStalled) response.write('the first bytes');
+    if (isStalled && url.endsWith('.gz')) response.write('the first bytes');
     else if (fs.existsSync(file)) fs.createReadStream(file).pipe(response);
     else response.writeHead(404).end();
   });
@@ -241,7 +241,7 @@ test('a download that falls silent ends, and says so', async () => {
   const own = await computer();
   own.stall();
   const outcome = expect(own.ensureRuntime()).rejects.toThrow(/conexión: download timeout/);
-  await expect.poll(() => own.asked.length).toBe(1);
+  await expect.poll(() => own.asked.length).toBe(2);
   await own.clock.advance(MINUTE);
   await outcome;
 });
