@@ -2,12 +2,17 @@ import { expect } from 'vitest';
 import type { Services } from '../src/base/main/services.ts';
 import { createShareService } from '../src/sharing/main/index.ts';
 import type { VaultShareEntry, VaultShareScope } from '../src/vault/channels.ts';
+import { KEPT_PROJECT } from '../src/vault/kept.ts';
 import { createShareKeys, createVaultShares } from '../src/vault/main/index.ts';
+import type { VaultItem } from '../src/vault/records.ts';
 import { testContext } from './context.ts';
 import { systemError, watchedFs } from './faults.ts';
 import { type SharePerson, startShareService } from './share-service.ts';
 import { openVault } from './vault.ts';
 import type { World } from './world.ts';
+
+const valuesOf = (entries: Map<string, VaultItem> = new Map()): Record<string, string> =>
+  Object.fromEntries([...entries].map(([name, { data }]) => [name, data]));
 
 /** An installation of somebody who shares credentials, as a start sets it up. With the world of an earlier one it is a restart. */
 export function openVaultShares(person: SharePerson, world?: World, services: Partial<Services> = {}) {
@@ -26,13 +31,9 @@ export function openVaultShares(person: SharePerson, world?: World, services: Pa
     remove: (name: string, project?: string) => invoke('vault:delete', { project, name }),
     sync: () => invoke('vault:sync-now'),
     /** Every value, by project and name. */
-    values: () =>
-      Object.fromEntries(
-        [...vault.loadVault()].map(([project, entries]) => [
-          project,
-          Object.fromEntries([...entries].map(([name, { data }]) => [name, data])),
-        ]),
-      ),
+    values: () => Object.fromEntries([...vault.loadVault()].map(([project, entries]) => [project, valuesOf(entries)])),
+    /** The values that were lost. */
+    kept: () => valuesOf(vault.loadVault().get(KEPT_PROJECT)),
   };
 }
 
@@ -133,7 +134,7 @@ export async function twoPeople() {
       time += ms;
     },
     async set(one: Computer, name: string, value = name) {
-      expect(await one.at.set(name, value, await projectOf(one))).toEqual({ ok: true });
+      expect(await one.at.set(name, value, await projectOf(one))).toMatchObject({ ok: true });
     },
     valuesAt: async (one: Computer) => one.at.values()[await projectOf(one)] ?? {},
     /** What is sent while both do nothing. */

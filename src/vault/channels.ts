@@ -15,6 +15,8 @@ export interface VaultSurfaceEntry {
   updatedAt: number;
   hasData: boolean;
   incomplete: boolean;
+  /** Of a value that was lost: with whom it was shared, until the user has been told. */
+  lostWith?: string;
 }
 
 /** `locked` tells the user which file opens a vault that no key of this installation does. */
@@ -37,6 +39,8 @@ export interface VaultShareEntry {
   scope: VaultShareScope | null;
   /** Whether it holds more than the service takes. What changes here then does not reach the other party. */
   tooLarge?: boolean;
+  /** The entries that it holds, when others of its project are not shared. */
+  entries?: string[];
   /** Whether the recipient has left, and the service does not know it yet. */
   leaving?: boolean;
   /** The account that it belongs to, while another one is signed in: it can be neither read nor ended. */
@@ -47,6 +51,16 @@ export interface VaultShareCreated {
   shareId: string;
   to: string;
   awaitingPeer: boolean;
+}
+
+/** What became of the value that a change has taken from the vault, and who gets the new one. */
+export interface VaultChange {
+  /** Whether there was another value. */
+  hasReplaced?: boolean;
+  /** The name under which that is kept, in the project of kept values. */
+  keptAs?: string;
+  /** The people with whom the entry is shared. */
+  sharedWith?: string[];
 }
 
 /** "prompt" asks for the password, "unattended" takes the vault's, "auto" takes the vault's when there is one. */
@@ -73,13 +87,19 @@ export type PrivilegedOutcome = Answer<
 declare module '../bridge/channels.ts' {
   interface Invokes {
     'vault:surface'(): VaultSurfaceEntry[] | VaultUnavailable;
-    'vault:set'(request: VaultAddress & { data: string }): Answer;
-    'vault:delete'(request: VaultAddress): Answer;
+    'vault:set'(request: VaultAddress & { data: string }): Answer<VaultChange>;
+    'vault:delete'(request: VaultAddress): Answer<VaultChange>;
+    /** The user has read that these kept values were lost. */
+    'vault:losses-read'(names: string[]): void;
     'vault:share'(request: { email: string; scope: VaultShareScope }): Answer<VaultShareCreated>;
     'vault:shares'(): VaultShareEntry[] | Refusal;
     'vault:unshare'(request: { shareId: string }): Answer;
     /** `problem` is what the last pass could not do, for the user; "http_401" when the service refuses his account. */
     'vault:sync-now'(): { ok: true; problem?: string };
     'privileged:run'(request: PrivilegedRequest): PrivilegedOutcome;
+  }
+  interface Events {
+    /** Something changed in a share, and took a value of the user's. */
+    'vault:lost': undefined;
   }
 }

@@ -3,7 +3,7 @@ import { isRecord } from '../base/json.ts';
 import type { VaultAddress } from './channels.ts';
 import type { Vault, VaultItem } from './records.ts';
 
-const DEFAULT_PROJECT = 'general';
+export const DEFAULT_PROJECT = 'general';
 /** The date of an entry that was never given one: older than every change. */
 export const NO_DATE = 1;
 /** The last date of the calendar. A later one could not be followed by another. */

@@ -5,6 +5,11 @@ export interface VaultItem {
   updatedAt?: number;
   /** Set when it came through a share, so that another person may have written it. */
   received?: true;
+  /** Of a value that was lost: where it lay, and since when it is kept. */
+  keptOf?: string;
+  keptAt?: number;
+  /** The person with whom it was shared when it was lost, until the user has been told. */
+  lostWith?: string;
 }
 
 /** Project to entry name to item, in the order of insertion. Any text is a name, "__proto__" and "7" included. */

@@ -119,7 +119,7 @@ const SHAPES: Record<string, [isKept: boolean, replies: (name: string) => string
     (name) => [`Guardo.\n${directiveOf(name)}\n${CUT}`, `Guardada.\n${directiveOf(name)}`],
   ],
   'beside a question': [
-    false,
+    true,
     (name) => [`${directiveOf(name)}\nNo puedo seguir sin tu respuesta.\n@@ZUV:await_user:¿De qué color?@@`],
   ],
 };

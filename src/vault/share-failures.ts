@@ -1,4 +1,5 @@
 import { APP_NAME } from '../base/product.ts';
+import { KEPT_PROJECT } from './kept.ts';
 
 /** What the user reads before the other person is ready. The service keeps nothing, so nothing would come later. */
 const NOT_READY = `Todavía no se ha compartido nada: antes esa persona tiene que actualizar ${APP_NAME} y conectarse.`;
@@ -12,6 +13,7 @@ const failures = (service: string) =>
   new Map([
     ['self_share', 'Ese eres tú.'],
     ['empty', 'Ahí no hay ninguna credencial que compartir.'],
+    ['kept', `Lo que hay en «${KEPT_PROJECT}» no se comparte.`],
     ['peer_not_ready', NOT_READY],
     ['no_keys', NOT_READY],
     ['busy', 'Hay otra operación en curso, prueba otra vez.'],

@@ -62,35 +62,57 @@ function textsOf(project: string, entries: Map<string, VaultItem>, write: Write,
   return missing > 0 ? [...texts, write(`${missing} more`, TOO_LONG)] : texts;
 }
 
-function describe(load: () => Vault, write: Write, separator: string): string {
+const describe = (vault: Vault, write: Write, separator: string): string => {
   const fitting = roomForOthers();
   const textOf = ([project, entries]: [string, Map<string, VaultItem>]) =>
     `Project "${onOneLine(project)}"${markOf(project)}:${textsOf(project, entries, write, fitting).join(separator)}`;
+  return [...vault].map(textOf).join('\n');
+};
+
+/** Every value in the clear, for an agent's prompt and nothing else. */
+export const valuesIn = (vault: Vault): string => describe(vault, (name, data) => `\n  - ${name}: ${data}`, '');
+
+export const namesIn = (vault: Vault): string => describe(vault, (name) => ` ${name}`, ',');
+
+/** The vault, or what an agent is told in its place: that it is empty, or why nobody can read it. Never throws. */
+export function vaultOrWhy(load: () => Vault): Vault | string {
   try {
-    return [...load()].map(textOf).join('\n') || EMPTY;
+    const vault = load();
+    return vault.size > 0 ? vault : EMPTY;
   } catch (failure) {
     return [UNAVAILABLE, lockOf(failure)?.forAgents].filter(Boolean).join(' ');
   }
 }
 
-/** The vault with every value in the clear, for an agent's prompt and nothing else. Never throws. */
-export function snapshotOf(load: () => Vault): string {
-  return describe(load, (name, data) => `\n  - ${name}: ${data}`, '');
+/** The vault with only the entries that `isIn` takes. */
+export const partOf = (vault: Vault, isIn: (project: string, name: string) => boolean): Vault =>
+  new Map(
+    [...vault].flatMap(([project, entries]) => {
+      const taken = [...entries].filter(([name]) => isIn(project, name));
+      return taken.length > 0 ? [[project, new Map(taken)] as const] : [];
+    }),
+  );
+
+function viewOf(load: () => Vault, write: (vault: Vault) => string): string {
+  const vault = vaultOrWhy(load);
+  return typeof vault === 'string' ? vault : write(vault);
 }
 
+/** The vault with every value in the clear. Never throws. */
+export const snapshotOf = (load: () => Vault): string => viewOf(load, valuesIn);
+
 /** The names of the vault alone. Never throws. */
-export function indexOf(load: () => Vault): string {
-  return describe(load, (name) => ` ${name}`, ',');
-}
+export const indexOf = (load: () => Vault): string => viewOf(load, namesIn);
 
 export function surfaceOf(vault: Vault): VaultSurfaceEntry[] {
   return [...vault].flatMap(([project, entries]) =>
-    [...entries].map(([name, { data, updatedAt }]) => ({
+    [...entries].map(([name, { data, updatedAt, lostWith }]) => ({
       project,
       name,
       updatedAt: typeof updatedAt === 'number' ? updatedAt : 0,
       hasData: data.trim() !== '',
       incomplete: isIncomplete(data),
+      ...(lostWith !== undefined && { lostWith }),
     })),
   );
 }

@@ -1,9 +1,14 @@
 import { type Answer, attempt, messageOf } from '../../base/answer.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
-import type { VaultAddress, VaultSurfaceEntry, VaultUnavailable } from '../channels.ts';
-import { asText, deleteEntry, projectOf, setEntry } from '../document.ts';
-import { bury, timeOfChange } from '../shares/changes.ts';
+import type { VaultAddress, VaultChange, VaultSurfaceEntry, VaultUnavailable } from '../channels.ts';
+import { asText, DEFAULT_PROJECT, deleteEntry, projectOf, setEntry } from '../document.ts';
+import { forgetLosses, keepValue, sweepKept } from '../keeping.ts';
+import type { Vault } from '../records.ts';
+import { bury, readersOf, timeOfChange } from '../shares/changes.ts';
+import { giveWay } from '../shares/general.ts';
+import { VSHARE_PREFIX } from '../shares/places.ts';
 import { indexOf, lockOf, snapshotOf, surfaceOf } from '../views.ts';
+import { waits } from '../waits.ts';
 import type { Secrets } from './secrets.ts';
 import type { ShareFiles } from './shares/state.ts';
 import { createVaultStore, type VaultStore } from './store.ts';
@@ -18,9 +23,11 @@ export { createShareFiles, type ShareFiles } from './shares/state.ts';
 
 export interface CredentialVault extends VaultStore {
   /** Writes an entry, and is the only way to do so. Throws when it cannot be saved. */
-  setEntry(address: VaultAddress, data: unknown): void;
-  /** Deletes an entry, also where it is shared, and is the only way. False when there is none; throws when it stays. */
-  deleteEntry(address: VaultAddress): boolean;
+  setEntry(address: VaultAddress, data: unknown): VaultChange;
+  /**
+   * Deletes an entry, also where it is shared, and is the only way. Undefined when there is none; throws when it stays.
+   */
+  deleteEntry(address: VaultAddress): VaultChange | undefined;
   /** Every value in the clear, for an agent's prompt and nothing else. Never throws. */
   vaultSnapshot(): string;
   /** The names alone. Never throws. */
@@ -29,7 +36,11 @@ export interface CredentialVault extends VaultStore {
   register(): void;
 }
 
-export function createVault({ services, registry }: MainContext, secrets: Secrets, files: ShareFiles): CredentialVault {
+export function createVault(
+  { services, registry, pageLoaded }: MainContext,
+  secrets: Secrets,
+  files: ShareFiles,
+): CredentialVault {
   const { clock, fs } = services;
   const store = createVaultStore(fs, secrets, files);
   const vaultSurface = () => surfaceOf(store.loadVault());
@@ -42,22 +53,34 @@ export function createVault({ services, registry }: MainContext, secrets: Secret
     }
   }
 
-  function set(address: VaultAddress, data: unknown): void {
+  function set(address: VaultAddress, data: unknown): VaultChange {
     const vault = store.loadVault();
-    const project = projectOf(address);
-    // Only the time depends on the shares, and no password is refused for them.
+    const [project, name, value] = [projectOf(address), asText(address.name), asText(data)];
+    // Only the time and the place depend on the shares, and no password is refused for them.
     const shares = attempt(() => files.vaultShares()) ?? new Map();
-    const updatedAt = timeOfChange(shares, vault, project, asText(address.name), clock.now());
-    setEntry(vault, address, { data: asText(data), updatedAt });
+    const before = vault.get(project)?.get(name);
+    if (!before && project === DEFAULT_PROJECT && giveWay(vault, shares, name)) files.saveVaultShares(shares);
+    const now = clock.now();
+    const updatedAt = timeOfChange(shares, vault, project, name, now);
+    const hasReplaced = before !== undefined && before.data.trim() !== '' && before.data !== value;
+    const keptAs = hasReplaced ? keepValue(vault, project, name, now) : undefined;
+    // What another person shares remains his, also when an agent stores it again as it is.
+    const isTheirs = before?.data === value && project.startsWith(VSHARE_PREFIX);
+    setEntry(vault, address, { ...(isTheirs && before), data: value, updatedAt });
     store.saveVault(vault);
+    const sharedWith = readersOf(shares, project, name);
+    return { ...(hasReplaced && { hasReplaced, keptAs }), ...(sharedWith.length > 0 && { sharedWith }) };
   }
 
-  function remove(address: VaultAddress): boolean {
+  function remove(address: VaultAddress): VaultChange | undefined {
     const vault = store.loadVault();
     const [project, name] = [projectOf(address), asText(address.name)];
-    if (!vault.get(project)?.has(name)) return false;
+    if (!vault.get(project)?.has(name)) return undefined;
     const [before, shares] = [files.vaultShares(), files.vaultShares()];
-    const time = timeOfChange(shares, vault, project, name, clock.now());
+    const now = clock.now();
+    const time = timeOfChange(shares, vault, project, name, now);
+    const keptAs = keepValue(vault, project, name, now);
+    const sharedWith = readersOf(shares, project, name);
     deleteEntry(vault, address);
     bury(shares, project, name, time);
     files.saveVaultShares(shares);
@@ -68,13 +91,22 @@ export function createVault({ services, registry }: MainContext, secrets: Secret
       attempt(() => files.saveVaultShares(before));
       throw failure;
     }
-    return true;
+    return { keptAs, ...(sharedWith.length > 0 && { sharedWith }) };
   }
 
-  function answered(change: () => unknown): Answer {
+  /** Changes the kept values, if there is anything to change. */
+  function changeKept(change: (vault: Vault) => boolean): void {
+    attempt(() => {
+      const vault = store.loadVault();
+      if (change(vault)) store.saveVault(vault);
+    });
+  }
+
+  const sweep = () => changeKept((vault) => sweepKept(vault, clock.now()));
+
+  function answered(change: () => VaultChange | undefined): Answer<VaultChange> {
     try {
-      change();
-      return { ok: true };
+      return { ok: true, ...change() };
     } catch (failure) {
       return { ok: false, error: messageOf(failure) };
     }
@@ -91,6 +123,11 @@ export function createVault({ services, registry }: MainContext, secrets: Secret
       registry.handle('vault:surface', surfaceAnswer);
       registry.handle('vault:set', ({ data, ...address }) => answered(() => set(address, data)));
       registry.handle('vault:delete', (address) => answered(() => remove(address)));
+      registry.handle('vault:losses-read', (names) => changeKept((vault) => forgetLosses(vault, names)));
+      void pageLoaded.then(() => {
+        clock.after(waits.firstKeptSweep, sweep);
+        clock.every(waits.keptSweep, sweep);
+      });
     },
   };
 }

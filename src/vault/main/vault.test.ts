@@ -6,6 +6,7 @@ import { type FileOperation, systemError, watchedFs } from '../../../test/faults
 import { filesIn } from '../../../test/files.ts';
 import { openVault } from '../../../test/vault.ts';
 import { messageOf } from '../../base/answer.ts';
+import { KEPT_PROJECT } from '../kept.ts';
 
 type Opened = ReturnType<typeof openVault>;
 
@@ -27,9 +28,12 @@ test('entries are set, replaced and deleted; the page sees no value and the inde
   await set('b', undefined, '');
   await set('db', 'user: ana\npassword: hunter2', ' shop ');
   await clock.advance(5);
-  expect(await set('a', 1234, 'general')).toEqual(OK);
+  const keptAs = 'general / a (2026-01-01)';
+  expect(await set('a', 1234, 'general')).toEqual({ ...OK, hasReplaced: true, keptAs });
+  expect(await set('a', '1234')).toEqual(OK);
+  expect(await invoke('vault:delete', { project: KEPT_PROJECT, name: keptAs })).toEqual(OK);
   expect(await invoke('vault:surface')).toEqual([
-    { project: 'general', name: 'a', updatedAt: first + 5, hasData: true, incomplete: false },
+    { project: 'general', name: 'a', updatedAt: first + 6, hasData: true, incomplete: false },
     { project: 'general', name: 'b', updatedAt: first, hasData: false, incomplete: false },
     { project: 'shop', name: 'db', updatedAt: first, hasData: true, incomplete: true },
   ]);
@@ -42,9 +46,9 @@ test('entries are set, replaced and deleted; the page sees no value and the inde
   expect(await invoke('vault:delete', { name: 'db' })).toEqual(OK);
   expect(await invoke('vault:set', { data: 'nameless' })).toMatchObject({ ok: false });
   expect(fs.readFileSync(file)).toEqual(bytes);
-  expect(await invoke('vault:delete', { project: 'shop ', name: 'db' })).toEqual(OK);
-  expect(await invoke('vault:delete', { name: 'a' })).toEqual(OK);
-  expect(vault.vaultIndex()).toBe('Project "general": b');
+  expect(await invoke('vault:delete', { project: 'shop ', name: 'db' })).toMatchObject(OK);
+  expect(await invoke('vault:delete', { name: 'a' })).toMatchObject(OK);
+  expect([...vault.loadVault().keys()]).toEqual(['general', KEPT_PROJECT]);
 });
 
 test('any text is a name, and names keep the order in which they came', async () => {

@@ -3,19 +3,27 @@ import { type Answer, attempt, messageOf } from '../../base/answer.ts';
 import type { PageContext } from '../../bridge/page/index.ts';
 import { encodedDirective, fieldsOf } from '../../outcome/directives/directive.ts';
 import type { Directive } from '../../outcome/reply-outcome.ts';
-import type { VaultAddress } from '../channels.ts';
+import type { VaultAddress, VaultChange } from '../channels.ts';
 import { asText } from '../document.ts';
+import { consequencesOf } from '../losses.ts';
 
 function addressIn(text: string): Required<VaultAddress> | undefined {
   const { project, name } = fieldsOf(text);
   return asText(name) ? { project: asText(project) || 'general', name: asText(name) } : undefined;
 }
 
-async function told(done: string, failed: string, name: string, change: Promise<Answer>): Promise<string> {
-  const answer = await change.catch((failure): Answer => ({ ok: false, error: messageOf(failure) }));
-  if (answer.ok) return `${done} credential “${name}”`;
+async function told(
+  [done, failed]: [done: (change: VaultChange) => string, failed: string],
+  name: string,
+  change: Promise<Answer<VaultChange>>,
+): Promise<string> {
+  const answer = await change.catch((failure) => ({ ok: false as const, error: messageOf(failure) }));
+  if (answer.ok) return `${done(answer)} credential “${name}”${consequencesOf(answer)}`;
   return `⚠ could not ${failed} credential “${name}”${answer.error && ` (${answer.error})`}`;
 }
+
+const SET: Parameters<typeof told>[0] = [({ hasReplaced }) => (hasReplaced ? 'replaced' : 'stored'), 'store'];
+const DELETED: Parameters<typeof told>[0] = [() => 'deleted', 'delete'];
 
 /** The directives on credentials. A reply's new ones are kept before any is deleted. Each change calls `onChange`. */
 export function credentialDirectives(context: Pick<PageContext, 'api'>, onChange: () => void): Directive[] {
@@ -30,14 +38,12 @@ export function credentialDirectives(context: Pick<PageContext, 'api'>, onChange
         const { data = null } = fieldsOf(text);
         return address && data !== null ? { ...address, data: asText(data) } : undefined;
       },
-      carryOut: ({ project, name, data }) =>
-        told('stored', 'store', name, context.api.vaultSet(project, name, data)).finally(show),
+      carryOut: ({ project, name, data }) => told(SET, name, context.api.vaultSet(project, name, data)).finally(show),
     }),
     encodedDirective({
       name: 'vault_delete',
       read: addressIn,
-      carryOut: ({ project, name }) =>
-        told('deleted', 'delete', name, context.api.vaultDelete(project, name)).finally(show),
+      carryOut: ({ project, name }) => told(DELETED, name, context.api.vaultDelete(project, name)).finally(show),
     }),
   ];
 }

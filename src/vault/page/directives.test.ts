@@ -92,6 +92,22 @@ test('credentials are kept, then deleted, and only what the vault confirmed is t
   expect(shown()).toBe(`Hecho.\n\n\`\`\`\n${written('vault_set', { name: 'ejemplo', data: 'x' })}\n\`\`\``);
 });
 
+test('an agent learns that it replaced another value, where that lies, and who gets the new one', async () => {
+  const reply = ['correo', 'db'].map((name) => written('vault_set', { name, data: 'x' })).join('\n');
+  const keptAs = 'general / correo (2026-06-01)';
+  const { done } = await answered(`${reply}\n${written('vault_delete', { name: 'correo' })}`, {
+    vaultSet: async (_project, name) =>
+      name === 'db' ? { ok: true, sharedWith: ['eva@example.org'] } : { ok: true, hasReplaced: true, keptAs },
+    vaultDelete: async () => ({ ok: true, keptAs }),
+  });
+  const where = `; the old value stays for 30 days in “valores anteriores” as “${keptAs}”`;
+  expect(done()).toEqual([
+    `replaced credential “correo”${where}`,
+    'stored credential “db”, which is shared with eva@example.org',
+    `deleted credential “correo”${where}`,
+  ]);
+});
+
 const RUN = written('privileged_run', { command: 'id', cwd: '/tmp', mode: 'auto' });
 const RAN = 'ran an administrator command';
 

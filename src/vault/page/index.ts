@@ -5,6 +5,7 @@ import { showToast } from '../../ui/page/index.ts';
 import { waits } from '../waits.ts';
 import { administratorCommand } from './administrator-command.ts';
 import { credentialDirectives } from './credentials.ts';
+import { followLosses, tellLosses } from './losses.ts';
 import { outside } from './outside.ts';
 import { repaintVault, startView } from './view/index.ts';
 
@@ -21,10 +22,12 @@ export const vaultDirectives: readonly Directive[] = [
 export function start(context: PageContext): void {
   Object.assign(outside, context);
   startView();
+  followLosses();
   const { api, clock } = context;
   // Until an agent needs a credential, nothing else would tell that the vault stays locked.
   clock.after(waits.firstLook, async () => {
     const answer = await attemptAsync(() => api.vaultSurface());
-    if (answer && 'locked' in answer && answer.locked) showToast(lockNotice(answer.locked), waits.lockNotice);
+    if (Array.isArray(answer)) tellLosses(answer);
+    else if (answer?.locked) showToast(lockNotice(answer.locked), waits.lockNotice);
   });
 }

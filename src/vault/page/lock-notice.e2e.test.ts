@@ -1,5 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type PageBench, startPageBench } from '../../../test/page.ts';
+import { vaultEntry } from '../../../test/vault-entry.ts';
+import { KEPT_PROJECT } from '../kept.ts';
 import type * as vault from './index.ts';
 
 let bench: PageBench<{ vault: typeof vault }>;
@@ -26,4 +28,36 @@ test.each([
     told,
     told,
   ]);
+});
+
+test('Values that another person took are told at the top until the user was there, also in the next window', async () => {
+  const lost = ['db', 'mail'].map((name) => ({
+    ...vaultEntry(KEPT_PROJECT, `acme / ${name} (2026-06-01)`),
+    lostWith: 'eva@ejemplo.es',
+  }));
+  for (const isThere of [false, true]) {
+    const { page, api, inside } = await bench.open();
+    await api.always('vaultLossesRead', undefined);
+    await api.always('vaultSurface', isThere ? [...lost, vaultEntry('acme', 'otra')] : []);
+    await inside.evaluate(({ vault, context }) => {
+      const after = (ms: number, act: () => void) => {
+        setTimeout(act, ms / 50);
+        return () => {};
+      };
+      vault.start({ ...context, clock: { ...context.clock, after } });
+    });
+    if (!isThere) {
+      await api.always('vaultSurface', lost);
+      await api.emit('onVaultLost');
+    }
+    const notice = page.locator('#notices p');
+    await expect
+      .poll(() => notice.textContent())
+      .toMatch(/eva@ejemplo\.es.*«valores anteriores»: acme \/ db \(2026-06-01\), acme \/ mail \(2026-06-01\)\.$/);
+    await page.waitForTimeout(600);
+    expect([await notice.count(), await api.calls('vaultLossesRead')]).toEqual([1, []]);
+    await page.keyboard.press('a');
+    await expect.poll(() => notice.count()).toBe(0);
+    expect(await api.calls('vaultLossesRead')).toEqual([[lost.map(({ name }) => name)]]);
+  }
 });

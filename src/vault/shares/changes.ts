@@ -1,6 +1,8 @@
 // A change of the vault by this user or his agents, as the shares of that entry must know it.
 import { dateOf } from '../document.ts';
 import type { Vault } from '../records.ts';
+import { keepsItsEntries, nameHere } from './general.ts';
+import { vaultInScope } from './merge.ts';
 import { projectHere } from './places.ts';
 import type { VaultShareRecord, VaultShares } from './records.ts';
 
@@ -13,7 +15,7 @@ interface Sharing {
 /** Finds where this entry is shared, or was until it was deleted. */
 function sharingsOf(shares: VaultShares, project: string, name: string): Sharing[] {
   return [...shares.values()].flatMap((record) => {
-    const shared = projectHere(record) === project && record.lastIds?.find((entry) => entry.name === name);
+    const shared = projectHere(record) === project && record.lastIds?.find((entry) => nameHere(entry) === name);
     return shared ? [{ record, id: shared.id }] : [];
   });
 }
@@ -30,4 +32,15 @@ export function bury(shares: VaultShares, project: string, name: string, time: n
   for (const { record, id } of sharingsOf(shares, project, name)) {
     if (time > (record.deadAt?.[id] ?? 0)) record.deadAt = { ...record.deadAt, [id]: time };
   }
+}
+
+/** Finds the people who get what the user stores under that name. */
+export function readersOf(shares: VaultShares, project: string, name: string): string[] {
+  const isShared = (record: VaultShareRecord) => {
+    const { scope, lastIds = [] } = record;
+    if (record.orphan || record.leaving || record.removing || projectHere(record) !== project) return false;
+    if (keepsItsEntries(record)) return lastIds.some((entry) => nameHere(entry) === name);
+    return !scope || vaultInScope(scope, { project: scope.project, name });
+  };
+  return [...new Set([...shares.values()].flatMap((record) => (isShared(record) && record.withEmail) || []))];
 }

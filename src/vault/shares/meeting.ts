@@ -39,11 +39,12 @@ export function meet(
   const known = [...lastIds.filter((entry) => vaultInScope(scope, entry)), ...theirs];
   const items = vaultMergeItems([...local, ...vaultTombstones(record, known)], theirs);
   const dead = items.filter(({ deleted }) => deleted);
+  const before = new Map(lastIds.map((entry) => [entry.id, entry]));
   return {
     record: {
       ...record,
       ...(!isOld && { ver, rev, maxRev: rev }),
-      lastIds: items.map(({ id, project, name }) => ({ id, project, name })),
+      lastIds: items.map(({ id, project, name }) => before.get(id) ?? { id, project, name }),
       deadAt: Object.fromEntries(dead.map(({ id, updatedAt }) => [id, updatedAt])),
     },
     items,

@@ -49,15 +49,28 @@ export function sameItems(some: readonly VaultShareItem[], others: readonly Vaul
   return some.length === others.length && some.every(isThere);
 }
 
-/** Brings the vault to these items, which were merged with what lies there. Answers whether it has changed. */
-export function vaultApplyItems(vault: Vault, project: string, items: readonly VaultShareItem[]): boolean {
+/**
+ * Brings the vault to these items, which were merged with what lies there. Answers whether it has changed. `onLoss` is
+ * called before an entry loses its value.
+ */
+export function vaultApplyItems(
+  vault: Vault,
+  project: string,
+  items: readonly VaultShareItem[],
+  onLoss: (name: string) => void = () => {},
+): boolean {
   const entries = new Map(vault.get(project));
   let changed = false;
   for (const { name, data, updatedAt, deleted } of items) {
     const entry = entries.get(name);
     if (deleted ? !entry : entry?.data === data && dateOf(entry) === updatedAt) continue;
+    if (entry && (deleted || entry.data !== data)) onLoss(name);
     if (deleted) entries.delete(name);
-    else entries.set(name, { data, ...(updatedAt !== NO_DATE && { updatedAt }), received: true });
+    else {
+      // What this user has written himself stays his when somebody stores it again.
+      const isOwn = entry?.data === data && !entry.received;
+      entries.set(name, { data, ...(updatedAt !== NO_DATE && { updatedAt }), ...(!isOwn && { received: true }) });
+    }
     changed = true;
   }
   if (entries.size > 0) vault.set(project, entries);

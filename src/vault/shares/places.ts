@@ -1,6 +1,12 @@
 // Where a share's entries lie in this installation's vault: in the owner's own project, or in one that mirrors it.
 import type { VaultShareScope } from '../channels.ts';
+import { KEPT_PROJECT } from '../kept.ts';
 import type { VaultSharePayload, VaultShareRecord } from './records.ts';
+
+/** The label, with a number if that is taken. */
+export function firstFree(label: string, isTaken: (label: string) => boolean): string {
+  for (let at = 2, name = label; ; name = `${label} ${at++}`) if (!isTaken(name)) return name;
+}
 
 /** An address as people are told apart by it. */
 export const accountId = (email = ''): string => email.trim().toLowerCase();
@@ -19,9 +25,12 @@ export const vaultLocalProject = ({ label, shareId }: VaultShareRecord): string 
 export const isMirror = ({ shareId }: VaultShareRecord, project: string) =>
   project.startsWith(VSHARE_PREFIX) && project.endsWith(mirrorEnd(shareId));
 
-/** The owner's own project, where he keeps the share's entries: nothing outside the scope is read or written. */
+/**
+ * The owner's own project, where he keeps the share's entries: nothing outside the scope is read or written. One with the
+ * name of the project of kept values may have been shared before there were any: it goes on in a mirror.
+ */
 export const pinnedProject = ({ owner, scope }: VaultShareRecord): string | undefined =>
-  owner ? scope?.project : undefined;
+  owner && scope?.project !== KEPT_PROJECT ? scope?.project : undefined;
 
 /** The project in which the share's entries lie here. */
 export const projectHere = (record: VaultShareRecord): string => pinnedProject(record) ?? vaultLocalProject(record);

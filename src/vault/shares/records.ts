@@ -8,6 +8,12 @@ export interface SharedEntryId {
   name: string;
 }
 
+/** An entry as this installation knows it. */
+export interface KnownEntry extends SharedEntryId {
+  /** Its name in the vault here, where another entry has its own. */
+  here?: string;
+}
+
 export interface VaultShareItem extends SharedEntryId {
   /** The value; empty for a tombstone. */
   data: string;
@@ -64,7 +70,7 @@ export interface VaultShareRecord {
   /** Public keys that may sign this share's revisions. */
   signerPubs?: string[];
   /** Every entry that the share has held, as far as this installation knows. */
-  lastIds?: SharedEntryId[];
+  lastIds?: KnownEntry[];
   /** Which of them are deleted, and since when, by their ids. What is merely missing was not deleted. */
   deadAt?: Record<string, number>;
   /** Whether the recipient has published no key yet. */

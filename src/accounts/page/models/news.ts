@@ -1,12 +1,11 @@
-// The notice of a main model that has changed by itself. It waits for the user, who may be asleep.
-import { holdNotice } from '../../../ui/page/index.ts';
+// The notice of a main model that has changed by itself.
+import { holdNews } from '../../../ui/page/index.ts';
 import type { ModelId } from '../../records.ts';
 import { waits } from '../../waits.ts';
 import { outside } from './outside.ts';
 import { modelState } from './state.ts';
 
 let shown = '';
-let isBeingRead = false;
 let hide = () => {};
 
 function draw(): void {
@@ -14,8 +13,7 @@ function draw(): void {
   if (text === shown) return;
   hide();
   shown = text;
-  isBeingRead = false;
-  hide = text ? holdNotice(text) : () => {};
+  hide = text ? holdNews(outside.clock, text, waits.modelNotice, settleNews) : () => {};
 }
 
 export function tellNews(): void {
@@ -27,15 +25,4 @@ export function tellNews(): void {
 export function settleNews(picked?: ModelId): void {
   modelState.news.settle(picked);
   draw();
-}
-
-function noteSignOfLife(): void {
-  if (!shown || isBeingRead) return;
-  isBeingRead = true;
-  const text = shown;
-  outside.clock.after(waits.modelNotice, () => text === shown && settleNews());
-}
-
-export function startNews(): void {
-  for (const type of ['pointerdown', 'keydown']) document.addEventListener(type, noteSignOfLife, true);
 }

@@ -8,7 +8,7 @@ import { createCatalogPass } from '../../catalog/live-lists.ts';
 import { loadModelNews } from '../../catalog/model-news.ts';
 import { latestSignIns } from '../../catalog/signed-in.ts';
 import { waits } from '../../waits.ts';
-import { startNews, tellNews } from './news.ts';
+import { tellNews } from './news.ts';
 import { outside, type Ports } from './outside.ts';
 import { appModel, isServiceInUse, MODEL_CATALOG, modelState } from './state.ts';
 
@@ -37,7 +37,6 @@ export function startModels(context: PageContext, { turns, updateAllPills }: Por
   });
   const catalogPass = createCatalogPass(MODEL_CATALOG, { api, clock, ensureSelectedModel: choice.ensureSelectedModel });
   Object.assign(modelState, { choice, news, catalogPass, zuvAuth: {}, signInsDecide: false });
-  startNews();
   api.onAuthChanged(() => void refreshModels());
   api.onCodexSessionEnded(() => void refreshModels());
 }

@@ -10,6 +10,7 @@ import { createProcesses } from '../../../agents/main/processes/index.ts';
 import { killRegisteredRuns, killRunsOf, registerRun, removeRun } from '../../../agents/main/running-turns.ts';
 import { MINUTE } from '../../../base/durations.ts';
 import type { PrivilegedOutcome, PrivilegedRequest } from '../../channels.ts';
+import { KEPT_PROJECT } from '../../kept.ts';
 import type { Vault } from '../../records.ts';
 import { registerAdministratorCommands } from './index.ts';
 
@@ -117,6 +118,7 @@ test.each<[string, () => Vault]>([
     },
   ],
   ['what another person shares', () => new Map([['↔ Obra #1a2b3c', new Map([['sudo password', { data: 'x' }]])]])],
+  ['what was replaced', () => new Map([[KEPT_PROJECT, new Map([['general / sudo password', { data: 'x' }]])]])],
 ])('%s has no password for this computer', async (_, vault) => {
   const { run, started } = open({ vault });
   await run({ command: 'true', mode: 'auto' });

@@ -8,6 +8,7 @@ import { readHeadUtf8, readTailUtf8 } from '../../../base/main/read.ts';
 import { PRIVATE, PRIVATE_FOLDER } from '../../../base/main/write.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import type { PrivilegedOutcome, PrivilegedRequest } from '../../channels.ts';
+import { KEPT_PROJECT } from '../../kept.ts';
 import { markOf } from '../../views.ts';
 import { waits } from '../../waits.ts';
 import type { CommandPorts } from '../ports.ts';
@@ -20,12 +21,13 @@ const PASSWORD_NAMES =
   /mac(?:os)?\s*admin|admin(?:istrator)?\s*(?:password|sudo)|sudo\s*password|contrase\S*\s*(?:de\s+)?admin/i;
 
 /**
- * Finds the administrator's password: the first that is not blank and that nobody else has written. None, too, while
- * the vault cannot be read.
+ * Finds the administrator's password: the first that is not blank, that nobody else has written, and that is not an
+ * old one. None, too, while the vault cannot be read.
  */
 function getMacAdminPasswordFromVault({ loadVault }: Pick<VaultStore, 'loadVault'>): string | undefined {
   const projects = [...(attempt(loadVault) ?? [])];
   return projects
+    .filter(([project]) => project !== KEPT_PROJECT)
     .flatMap(([project, entries]) => [...entries].filter(([, item]) => !markOf(project, item)))
     .filter(([name]) => PASSWORD_NAMES.test(name))
     .map(([, { data }]) => data.trim())

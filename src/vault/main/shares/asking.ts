@@ -44,9 +44,10 @@ export async function stepsFor(ports: SharingPorts, creation: ShareCreation, ask
   }
 
   /** Replaces a share from when the service kept ids as they were written. It no longer finds those. */
-  async function renew({ shareId, owner, withEmail, scope }: KnownShare): Promise<void> {
+  async function renew(record: KnownShare): Promise<void> {
+    const { shareId, owner, withEmail, scope } = record;
     const canRenew = owner && withEmail && scope;
-    if (canRenew && !(await creation.vaultShareCreate(withEmail, scope)).ok) return;
+    if (canRenew && !(await creation.vaultShareCreate(withEmail, scope, record)).ok) return;
     files.vaultIgnore(shareId);
     changeShares(files, (shares) => void shares.delete(shareId));
   }

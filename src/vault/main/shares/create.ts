@@ -5,6 +5,8 @@ import { type Answer, attempt, messageOf } from '../../../base/answer.ts';
 import { randomHex } from '../../../base/ids.ts';
 import { createQueue } from '../../../base/queue.ts';
 import type { VaultShareCreated, VaultShareScope } from '../../channels.ts';
+import { KEPT_PROJECT } from '../../kept.ts';
+import { keepsItsEntries, livingNames } from '../../shares/general.ts';
 import { sameScope } from '../../shares/merge.ts';
 import { accountId } from '../../shares/places.ts';
 import { createdIn } from '../../shares/received.ts';
@@ -13,12 +15,14 @@ import { unwrapDek, vaultBoundWraps, vaultScopeOk, vaultSigPubs, wrapDek } from 
 import type { VaultKeySet } from './keys.ts';
 import { changeShares, hasOldId, isComplete, isOfAccount, pendingKey, type SharingPorts } from './records.ts';
 import { heard, isOver, openRequests, type Requests, Silence } from './requests.ts';
-import { sealRevision, VER, vaultItemsFor } from './revision.ts';
+import { knownItemsOf, sealRevision, VER, vaultItemsFor } from './revision.ts';
 
 /** What one creation works with. */
 interface Creation {
   email: string;
   scope: VaultShareScope;
+  /** The entries that were there when the user asked for it. */
+  ids: ReadonlySet<string>;
   keySet: VaultKeySet;
   dek: Buffer;
   /** The published keys of both parties. */
@@ -60,14 +64,15 @@ export function createShares(ports: SharingPorts) {
     }
   }
 
-  function itemsOf(scope: VaultShareScope) {
-    const items = vaultItemsFor(vault.loadVault(), scope);
+  function itemsOf({ scope, ids }: Pick<Creation, 'scope' | 'ids'>) {
+    const items = vaultItemsFor(vault.loadVault(), scope).filter(({ id }) => ids.has(id));
     if (items.length === 0) throw new Error('empty');
     return items;
   }
 
   /** The share that is there already. Asked for again, as after an answer that was lost, it gets no second one. */
   function existing(email: string, scope: VaultShareScope): VaultShareCreated | undefined {
+    const names = vaultItemsFor(vault.loadVault(), scope).map(({ name }) => name);
     const record = [...files.vaultShares().values()].find(
       (one) =>
         one.owner &&
@@ -76,7 +81,8 @@ export function createShares(ports: SharingPorts) {
         isOfAccount(one, service.account) &&
         accountId(one.withEmail ?? '') === accountId(email) &&
         one.scope &&
-        sameScope(one.scope, scope),
+        sameScope(one.scope, scope) &&
+        (!keepsItsEntries(one) || names.every((name) => livingNames(one).includes(name))),
     );
     if (!record) return undefined;
     const { shareId = '', withEmail = '', awaitingPeer = false } = record;
@@ -92,11 +98,12 @@ export function createShares(ports: SharingPorts) {
   }
 
   /** Sends the share, sealed for one without an id, so that the recipient cannot open it yet. */
-  async function offer({ email, scope, keySet, dek, mine, theirs, ask }: Creation) {
+  async function offer(creation: Creation) {
+    const { email, scope, keySet, dek, mine, theirs, ask } = creation;
     const answer = await ask('/share/vault-create', {
       email,
       label: labelOf(scope),
-      ...sealRevision(keySet, dek, { shareId: 'new', scope, items: itemsOf(scope) }, VER, 1),
+      ...sealRevision(keySet, dek, { shareId: 'new', scope, items: itemsOf(creation) }, VER, 1),
       wraps: vaultWrapsFor(dek, keySet, [...mine, ...theirs]),
       ownerKeyId: keySet.keyId,
       createId: randomHex(16),
@@ -108,22 +115,24 @@ export function createShares(ports: SharingPorts) {
   }
 
   /** Gives the recipient access. */
-  async function open({ scope, keySet, dek, theirs, ask }: Creation, record: NewShare): Promise<void> {
+  async function open(creation: Creation, record: NewShare): Promise<void> {
+    const { scope, keySet, dek, theirs, ask } = creation;
     const { shareId } = record;
-    const items = itemsOf(scope);
+    const items = itemsOf(creation);
     const pending = { ...record, lastIds: items.map(({ id, project, name }) => ({ id, project, name })) };
     save((shares) => void shares.set(pendingKey(shareId), { ...pending, preparing: true, at: clock.now() }));
     const sealed = sealRevision(keySet, dek, { shareId, scope, items }, VER, 2);
     const put = await ask('/share/vault-put', { shareId, ...sealed, baseRev: 1, ver: VER });
     if (!put.ok) throw new Error(put.error || 'server');
     save((shares) => {
-      // An entry may have been deleted meanwhile.
-      const { deadAt } = shares.get(pendingKey(shareId)) ?? {};
+      // An entry may have been deleted meanwhile, and another one stored in its place.
+      const { deadAt, lastIds = pending.lastIds } = shares.get(pendingKey(shareId)) ?? {};
       const signerPubs = theirs.flatMap(vaultSigPubs);
       shares.delete(pendingKey(shareId));
       shares.set(shareId, {
         ...pending,
         deadAt,
+        lastIds,
         at: clock.now(),
         ver: VER,
         rev: 2,
@@ -134,18 +143,26 @@ export function createShares(ports: SharingPorts) {
     });
   }
 
-  async function create(email: string, scope: VaultShareScope): Promise<VaultShareCreated> {
+  async function create(
+    email: string,
+    scope: VaultShareScope,
+    former: VaultShareRecord = {},
+  ): Promise<VaultShareCreated> {
     if (!service.account) throw new Error('not_set_up');
     if (!email || !vaultScopeOk(scope)) throw new Error('bad_request');
+    if (scope.project === KEPT_PROJECT) throw new Error('kept');
     const before = existing(email, scope);
     if (before) return before;
 
-    itemsOf(scope);
+    const entries = vault.loadVault();
+    const items = keepsItsEntries(former) ? knownItemsOf(entries, former) : vaultItemsFor(entries, scope);
+    const ids = new Set(items.map(({ id }) => id));
+    if (ids.size === 0) throw new Error('empty');
     const keySet = keys.vaultKeys();
     heard(await keys.vaultKeyPublish());
     const { ask, keysOf } = openRequests(service);
     const [mine, theirs] = [await keysOf(), await keysOf(email)];
-    const creation = { email, scope, keySet, dek: randomBytes(32), mine, theirs, ask };
+    const creation = { email, scope, ids, keySet, dek: randomBytes(32), mine, theirs, ask };
     const { shareId, to, isListed, refusal } = await offer(creation);
     const record = {
       shareId,
@@ -172,9 +189,14 @@ export function createShares(ports: SharingPorts) {
 
   return {
     isOpening: (shareId: string | undefined) => opening !== undefined && shareId === opening,
-    async vaultShareCreate(email: string, scope: VaultShareScope): Promise<Answer<VaultShareCreated>> {
+    /** Shares with somebody. `former` is the share that this one replaces. */
+    async vaultShareCreate(
+      email: string,
+      scope: VaultShareScope,
+      former?: VaultShareRecord,
+    ): Promise<Answer<VaultShareCreated>> {
       try {
-        return { ok: true, ...(await inTurn(() => create(email, scope))) };
+        return { ok: true, ...(await inTurn(() => create(email, scope, former))) };
       } catch (failure) {
         return { ok: false, error: messageOf(failure) };
       }

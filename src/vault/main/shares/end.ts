@@ -1,6 +1,8 @@
 // The end of a share: the user's own wish, or the other party's.
 import { type Answer, messageOf } from '../../../base/answer.ts';
+import { dropReceived } from '../../keeping.ts';
 import { takeDown } from '../../shares/mirror.ts';
+import { vaultLocalProject } from '../../shares/places.ts';
 import { changeShares, isOfAccount, type SharingPorts } from './records.ts';
 import { isOver } from './requests.ts';
 
@@ -13,6 +15,7 @@ export function forgetShare({ vault, files }: SharingPorts, shareId: string): vo
   if (!record.owner) {
     const entries = vault.loadVault();
     takeDown(entries, shares, record);
+    dropReceived(entries, vaultLocalProject(record));
     files.saveVaultShares(shares);
     vault.saveVault(entries);
   }

@@ -1,6 +1,7 @@
 // Credentials between people. The service between them keeps nothing that it could read.
 import type { MainContext } from '../../../bridge/main/context.ts';
 import type { VaultShareEntry } from '../../channels.ts';
+import { entryHere, keepsItsEntries, livingNames } from '../../shares/general.ts';
 import { projectHere } from '../../shares/places.ts';
 import type { VaultShareRecord } from '../../shares/records.ts';
 import { waits } from '../../waits.ts';
@@ -10,13 +11,13 @@ import { createPasses } from './pass.ts';
 import { isComplete, isOfAccount, type SharingPorts } from './records.ts';
 
 export function createVaultShares(
-  { services: { clock }, registry, pageLoaded }: MainContext,
+  { services: { clock }, registry, pageLoaded, sendToPage }: MainContext,
   parts: Omit<SharingPorts, 'clock'>,
 ) {
   const ports = { ...parts, clock };
   const { files, service } = ports;
   const creation = createShares(ports);
-  const passes = createPasses(ports, creation);
+  const passes = createPasses(ports, creation, () => sendToPage('vault:lost'));
 
   function entryOf(shareId: string, record: VaultShareRecord): VaultShareEntry {
     const { label = '', owner = false, withEmail = '', awaitingPeer = false, scope = null, account = '' } = record;
@@ -27,8 +28,9 @@ export function createVaultShares(
       withEmail,
       awaitingPeer,
       project: projectHere(record),
-      entry: scope?.kind === 'entry' ? scope.name : '',
+      entry: scope?.kind === 'entry' ? entryHere(record, scope.name) : '',
       scope,
+      ...(scope?.kind === 'project' && keepsItsEntries(record) && { entries: livingNames(record) }),
       ...(passes.isTooLarge(shareId) && { tooLarge: true }),
       ...(record.leaving && { leaving: true }),
       ...(!isOfAccount(record, service.account) && { restsFor: account }),

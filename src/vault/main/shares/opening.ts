@@ -1,6 +1,6 @@
 // A revision as the service holds it, checked and opened.
 import { payloadIn, type SealedRevision } from '../../shares/received.ts';
-import type { PublishedVaultKey, VaultSharePayload, VaultShareRecord } from '../../shares/records.ts';
+import type { PublishedVaultKey, VaultKeyWrap, VaultSharePayload, VaultShareRecord } from '../../shares/records.ts';
 import { openPayload, unwrapDek, vaultSigPubs, verifyVault, vItemId } from './envelope.ts';
 import type { VaultKeySet } from './keys.ts';
 import { VER } from './revision.ts';
@@ -26,6 +26,10 @@ export interface OpenedShare {
 
 const pubsOf = (keys: readonly PublishedVaultKey[]) => keys.flatMap(vaultSigPubs);
 
+/** Whether one of a person's installations can open the share. */
+export const hasKeyFor = (keys: readonly PublishedVaultKey[], wraps: readonly VaultKeyWrap[] = []): boolean =>
+  keys.some(({ keyId }) => wraps.some((wrap) => wrap.keyId === keyId));
+
 /**
  * Opens a revision. Undefined unless one of the parties has signed it, and it was sealed for this share, this revision
  * and this installation. An item whose id is not its name's could write over another entry, and does not get in.
@@ -38,7 +42,7 @@ export function openRevision(
   keys: VaultKeySet,
   now: number,
 ): OpenedShare | undefined {
-  const { shareId, owner, signerPubs = [] } = record;
+  const { shareId, signerPubs = [] } = record;
   const { blob, sig, ver, rev, wraps, signerPub } = sealed;
   const dek = record.dek ? Buffer.from(record.dek, 'base64') : unwrapDek(wraps, keys);
   if (!dek) return undefined;
@@ -50,13 +54,12 @@ export function openRevision(
 
   const payload = payloadIn(openPayload(dek, blob, shareId, ver, rev), now);
   if (!payload) return undefined;
-  const hasPeer = listed.theirs.some(({ keyId }) => wraps.some((wrap) => wrap.keyId === keyId));
   return {
     record: {
       ...record,
       dek: dek.toString('base64'),
       signerPubs: [...new Set(known)],
-      awaitingPeer: hasPeer ? undefined : record.awaitingPeer,
+      awaitingPeer: hasKeyFor(listed.theirs, wraps) ? undefined : record.awaitingPeer,
     },
     isNew,
     dek,
@@ -65,7 +68,7 @@ export function openRevision(
       ...payload,
       items: payload.items.filter(({ id, project, name }) => name && id === vItemId(project, name)),
     },
-    signedByUser: Boolean(owner) && isSignedBy(listed.mine.length > 0 ? pubsOf(listed.mine) : own),
+    signedByUser: isSignedBy(listed.mine.length > 0 ? pubsOf(listed.mine) : own),
     listed,
   };
 }

@@ -9,10 +9,11 @@ import { type Asking, type Step, stepsFor } from './asking.ts';
 import type { ShareCreation } from './create.ts';
 import { MAX_WRAPS, vaultBoundWraps, wrapDek } from './envelope.ts';
 import type { VaultKeySet } from './keys.ts';
-import type { OpenedShare } from './opening.ts';
+import { hasKeyFor, type OpenedShare } from './opening.ts';
 import { changeShares, isOfAccount, type SharingPorts } from './records.ts';
 import { heard, isOver, openRequests, type Requests, Silence } from './requests.ts';
 import { sealRevision, TOO_LARGE } from './revision.ts';
+import type { ShareFiles } from './state.ts';
 import { type TakenShare, takeIn } from './taking.ts';
 
 /** Completes the wraps when somebody has none yet. In a full list only the newest installations push out older ones. */
@@ -33,8 +34,12 @@ function completeWraps({ dek, revision, listed }: TakenShare, keySet: VaultKeySe
  * Sends what the service lacks of a share: entries, or access for a new installation of either party. Answers "too_large"
  * when the service would not take it.
  */
-async function publish({ ask, keySet }: Asking, share: TakenShare): Promise<typeof TOO_LARGE | undefined> {
-  const { record, dek, items, revision, publishes } = share;
+async function publish(
+  files: ShareFiles,
+  { ask, keySet }: Asking,
+  share: TakenShare,
+): Promise<typeof TOO_LARGE | undefined> {
+  const { record, dek, items, revision, publishes, listed } = share;
   const { shareId } = record;
   const { ver, rev } = revision;
   const wraps = completeWraps(share, keySet);
@@ -42,7 +47,10 @@ async function publish({ ask, keySet }: Asking, share: TakenShare): Promise<type
   try {
     const next = sealRevision(keySet, dek, { shareId, scope: toldScope(record), items }, ver, rev + 1);
     // Refused when somebody else was faster: then the next pass merges again.
-    await ask('/share/vault-put', { shareId, ...next, baseRev: rev, ver, wraps });
+    const { ok } = await ask('/share/vault-put', { shareId, ...next, baseRev: rev, ver, wraps });
+    if (ok && record.awaitingPeer && hasKeyFor(listed.theirs, wraps)) {
+      changeShares(files, (shares) => void delete shares.get(shareId)?.awaitingPeer);
+    }
   } catch (failure) {
     if (messageOf(failure) !== TOO_LARGE) throw failure;
     return TOO_LARGE;
@@ -55,7 +63,8 @@ const NO_ROOM =
 /** How long a creation may take. After that it was cut short. */
 const CREATION = 5 * MINUTE;
 
-export function createPasses(ports: SharingPorts, creation: ShareCreation) {
+/** `onLoss` is called when a pass has taken a value from the vault, and kept it. */
+export function createPasses(ports: SharingPorts, creation: ShareCreation, onLoss: () => void) {
   const { clock, vault, files, keys, service } = ports;
   /** When the keys were last published, by the clock that only goes forward. */
   let _keyPubAt: number | undefined;
@@ -120,11 +129,12 @@ export function createPasses(ports: SharingPorts, creation: ShareCreation) {
     if (!attempt(() => vault.loadVault())) return;
     const asking = { ...requests, account, keySet: keys.vaultKeys() };
     const { opened, isSilent } = await openAll(await stepsFor(ports, creation, asking));
-    const { taken, hadRoom } = takeIn(ports, opened);
+    const { taken, hadRoom, hasLost } = takeIn(ports, opened);
+    if (hasLost) onLoss();
     if (!hadRoom) problem ??= NO_ROOM;
     if (isSilent) return;
     for (const share of taken) {
-      const isTooLarge = (await alone(() => publish(asking, share))) === TOO_LARGE;
+      const isTooLarge = (await alone(() => publish(files, asking, share))) === TOO_LARGE;
       tooLarge[isTooLarge ? 'add' : 'delete'](share.record.shareId);
     }
     const { keyId } = asking.keySet;

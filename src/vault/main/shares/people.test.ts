@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest';
 import { filesIn } from '../../../../test/files.ts';
 import { ACME, DB, EVA, openVaultShares, sharing, twoPeople } from '../../../../test/vault-shares.ts';
 import { MiB } from '../../../base/sizes.ts';
+import { KEPT_PROJECT } from '../../kept.ts';
 import { waits } from '../../waits.ts';
 
 test('another computer of either person joins within two passes, and is shut out with the others', async () => {
@@ -28,13 +29,12 @@ test('another computer of either person joins within two passes, and is shut out
   await set(atAna, 'db', 'newer');
   for (const one of [atAna, ...others]) await one.at.sync();
   all.db = 'newer';
-  expect(others[0]?.at.values()).toEqual({ acme: all });
+  expect(others[0]?.at.values()).toEqual({ acme: all, [KEPT_PROJECT]: expect.anything() });
 
   const [share] = await atAna.at.shares();
   expect(await atAna.at.unshare(share?.shareId ?? '')).toEqual({ ok: true });
   for (const one of [atEva, ...others]) await one.at.sync();
-  expect(Object.values(atAna.at.values())).toEqual([all]);
-  expect(Object.values(others[0]?.at.values() ?? {})).toEqual([all]);
+  for (const one of [atAna, others[0]]) expect(one?.at.values().acme).toEqual(all);
   // What somebody wrote himself stays with him, under the share's name.
   expect([atEva.at.values(), others[1]?.at.values()]).toEqual([
     { acme: { mail: 'mail' } },
@@ -49,12 +49,15 @@ test('one entry is shared alone, and waits for a person who has no installation 
   expect(await atAna.at.share(EVA, DB)).toMatchObject({ ok: true, awaitingPeer: true });
   expect(await atAna.at.shares()).toMatchObject([{ label: 'acme / db', awaitingPeer: true, entry: 'db' }]);
   atEva.restart();
-  await sync(3);
+  await atEva.at.sync();
+  // The pass that seals the key for her.
+  await atAna.at.sync();
   expect(await atAna.at.shares()).toMatchObject([{ awaitingPeer: false }]);
+  await sync(3);
   await set(atEva, 'db', 'changed');
   await set(atEva, 'extra');
   await sync();
-  expect(atAna.at.values()).toEqual({ acme: { db: 'changed', mail: 'private' } });
+  expect(atAna.at.values().acme).toEqual({ db: 'changed', mail: 'private' });
   expect([await valuesAt(atEva), await quiet()]).toEqual([{ db: 'changed', extra: 'extra' }, []]);
 });
 
@@ -63,9 +66,9 @@ test('a share without an entry stays listed and goes on, and a deletion beats a 
   atEva.setClock(400 * 24 * 3600_000);
   await set(atEva, 'db', 'newer');
   await sync();
-  expect(await atAna.at.remove('db', 'acme')).toEqual({ ok: true });
+  expect(await atAna.at.remove('db', 'acme')).toMatchObject({ ok: true, sharedWith: [EVA] });
   await sync();
-  expect([atAna.at.values(), atEva.at.values()]).toEqual([{}, {}]);
+  expect([atAna.at.values().acme, await valuesAt(atEva)]).toEqual([undefined, {}]);
   expect([await atAna.at.shares(), await atEva.at.shares()]).toMatchObject([[{ project: 'acme' }], [{ owner: false }]]);
   await set(atAna, 'db', 'again');
   await sync();
@@ -99,6 +102,22 @@ test('a mirror that its owner shares in his turn stays, and nobody loses anythin
   const then = { db: 'hunter2', mail: 'mail' };
   expect(second.at.values()).toEqual({ acme: { db: 'newer', mail: 'mail' }, [mirror]: then });
   expect(Object.values(bob.at.values())).toEqual([then]);
+});
+
+test('what its owner wrote into a mirror stays, also where his own project has a newer value', async () => {
+  const { ana, atAna, atEva, open, set, sync, projectOf, wait } = await sharing();
+  const second = open(ana);
+  await set(atEva, 'mail');
+  for (const one of [second, atEva, second]) await one.at.sync();
+  await second.at.set('db', 'only here', await projectOf(second));
+  wait(1);
+  await second.at.set('db', 'newest', 'acme');
+  await set(atAna, 'mail', 'newer');
+  for (let pass = 0; pass < 2; pass++) {
+    await sync(1);
+    await second.at.sync();
+  }
+  expect(second.at.values()).toMatchObject({ acme: { db: 'newest', mail: 'newer' }, 'acme 2': { db: 'only here' } });
 });
 
 test('an account keeps its shares under another address, and the other party never gets them', async () => {

@@ -71,7 +71,7 @@ test('an older program that names its own project as what is shared, with more i
   await publishAs(atEva, eva, { kind: 'project', project: mirror }, [item('acme', 'db'), item('acme', 'extra')]);
   const before = service.requests.length;
   await atAna.at.sync();
-  expect(atAna.at.values()).toEqual({ acme: { db: 'from eva' } });
+  expect(atAna.at.values().acme).toEqual({ db: 'from eva' });
   expect(service.requests.slice(before).map(({ route }) => route)).not.toContain('/share/vault-put');
 });
 

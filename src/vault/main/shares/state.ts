@@ -7,7 +7,7 @@ import type { Services } from '../../../base/main/services.ts';
 import { createSmallDocument, type SmallDocument } from '../../../base/main/two-copy-small.ts';
 import { PRIVATE, writeFileWhole } from '../../../base/main/write.ts';
 import { MiB } from '../../../base/sizes.ts';
-import type { SharedEntryId, VaultShareRecord, VaultShares } from '../../shares/records.ts';
+import type { KnownEntry, VaultShareRecord, VaultShares } from '../../shares/records.ts';
 import type { Secrets } from '../secrets.ts';
 import { pendingKey } from './records.ts';
 
@@ -51,9 +51,12 @@ function latest(times: Times = {}, others: Times = {}): Times {
   return Object.fromEntries(joined);
 }
 
-function joinEntries(entries: SharedEntryId[], others: SharedEntryId[]): SharedEntryId[] {
+/** Joins what is known of entries. One that lies under a name of its own stays apart from the one that has its name. */
+function joinEntries(entries: KnownEntry[], others: KnownEntry[]): KnownEntry[] {
+  const theirs = new Map(others.map((entry) => [entry.id, entry]));
+  const joined = entries.map((entry) => (entry.here ? entry : { ...entry, ...theirs.get(entry.id) }));
   const ids = new Set(entries.map(({ id }) => id));
-  return [...entries, ...others.filter(({ id }) => !ids.has(id))];
+  return [...joined, ...others.filter(({ id }) => !ids.has(id))];
 }
 
 /** Joins two records. What was once accepted, deleted or left stays so, whichever of them is the newer. */

@@ -3,6 +3,7 @@ import { attemptAsync } from '../../../base/answer.ts';
 import { APP_NAME } from '../../../base/product.ts';
 import { $, kbCtxMenu, type MenuItem, setShown, showToast, walkWithArrows } from '../../../ui/page/index.ts';
 import type { VaultSurfaceEntry } from '../../channels.ts';
+import { KEPT_PROJECT } from '../../kept.ts';
 import { entriesFor } from '../../search.ts';
 import { signInFailure } from '../../share-failures.ts';
 import { outside } from '../outside.ts';
@@ -51,6 +52,7 @@ async function stopSharing({ scope, share }: Place): Promise<void> {
 
 function menuFor(place: Place): MenuItem[] {
   if (place.share) return [{ label: STOP_SHARING, danger: true, fn: () => void stopSharing(place) }];
+  if (place.scope.project === KEPT_PROJECT) return [];
   const label = place.scope.kind === 'entry' ? SHARE_ENTRY : SHARE_PROJECT;
   return [{ label, fn: () => vaultShareModal(place.scope, () => void renderVault()) }];
 }
@@ -61,8 +63,10 @@ function offerMenu(event: Event, pointAt: (element: HTMLElement) => { x: number;
   event.preventDefault();
   event.stopPropagation();
   const [about, place] = found;
+  const items = menuFor(place);
+  if (items.length === 0) return;
   const { x, y } = pointAt(about);
-  kbCtxMenu(x, y, menuFor(place), { about });
+  kbCtxMenu(x, y, items, { about });
 }
 
 function below(element: HTMLElement) {

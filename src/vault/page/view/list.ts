@@ -3,7 +3,7 @@ import { APP_NAME } from '../../../base/product.ts';
 import { $, create, fromTemplate } from '../../../ui/page/index.ts';
 import type { VaultShareEntry, VaultShareScope, VaultSurfaceEntry } from '../../channels.ts';
 import { byProject } from '../../search.ts';
-import { troubleOf, vaultShareOfEntry, vaultShareOfProject } from './shares.ts';
+import { troubleOf, vaultShareHolding, vaultShareOfEntry, vaultShareOfProject } from './shares.ts';
 
 const HIDDEN_VALUE = '••••••';
 const NO_VALUE = '(empty)';
@@ -14,6 +14,7 @@ const WHY_INCOMPLETE =
   `conectarse — pídele a ${APP_NAME} que la complete.`;
 const SHARED_PROJECT = 'compartido';
 const SHARED_ENTRY = 'compartida';
+const ONLY_MARKED = `: solo lo que lleva «${SHARED_ENTRY}»`;
 
 /** A project or an entry, for its menu. */
 export interface Place {
@@ -59,9 +60,10 @@ function entryElements(entry: VaultSurfaceEntry): HTMLElement[] {
   const row = partOf(element, 'summary');
   const label = partOf(row, '.vault-name');
   const share = vaultShareOfEntry(project, name);
+  const holder = vaultShareHolding(project, name);
   Object.assign(label, { textContent: name, title: name });
-  if (share) {
-    label.after(create('span', { className: 'h-share', title: sharedWith('Compartida', share) }, SHARED_ENTRY));
+  if (holder) {
+    label.after(create('span', { className: 'h-share', title: sharedWith('Compartida', holder) }, SHARED_ENTRY));
   }
   if (incomplete) label.after(create('span', { className: 'vault-incomplete', title: WHY_INCOMPLETE }, INCOMPLETE));
   partOf(row, 'time').textContent = updatedAt ? new Date(updatedAt).toLocaleDateString() : '';
@@ -90,7 +92,7 @@ function projectElement({ project, entries, share }: Group): HTMLElement {
   const label = partOf(head, '.vault-name');
   Object.assign(label, { textContent: project, title: project });
   if (share) {
-    const title = sharedWith('Compartido', share);
+    const title = sharedWith('Compartido', share) + (share.entries ? ONLY_MARKED : '');
     label.after(create('button', { type: 'button', className: 'h-share', title, tabIndex: -1 }, SHARED_PROJECT));
   }
   partOf(head, '.vault-count').textContent = String(entries.length);
@@ -104,7 +106,7 @@ const detailsOf = (row: HTMLElement) => row.closest('details');
 /** Paints the entries, if anything has changed. What the user has opened or focused stays so. */
 export function paintEntries(entries: readonly VaultSurfaceEntry[], empty: readonly VaultShareEntry[]): void {
   const groups = groupsOf(entries, empty);
-  const entryShares = entries.map(({ project, name }) => vaultShareOfEntry(project, name));
+  const entryShares = entries.map(({ project, name }) => vaultShareHolding(project, name));
   const next = JSON.stringify([groups, entryShares]);
   if (next === painted) return;
   const before = [...places];

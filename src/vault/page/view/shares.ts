@@ -22,7 +22,15 @@ export const vaultShareOfProject = (project: string): VaultShareEntry | undefine
 export const vaultShareOfEntry = (project: string, name: string): VaultShareEntry | undefined =>
   VAULT_SHARES?.find((share) => share.project === project && share.entry === name);
 
-/** The shares of which nothing is left here. What is stored anew in their place goes to the other person at once. */
+/** The share that others see the entry in: its own, or one of its project that does not hold all entries there. */
+export const vaultShareHolding = (project: string, name: string): VaultShareEntry | undefined =>
+  vaultShareOfEntry(project, name) ??
+  VAULT_SHARES?.find((share) => share.project === project && share.entries?.includes(name));
+
+/**
+ * The shares of which nothing is left here. What is stored anew in their place goes to the other person at once, but in
+ * "general".
+ */
 export const emptyShares = (entries: readonly VaultSurfaceEntry[]): readonly VaultShareEntry[] =>
   (VAULT_SHARES ?? []).filter(
     (share) =>

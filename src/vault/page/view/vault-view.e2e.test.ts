@@ -3,6 +3,7 @@ import { type PageBench, startPageBench } from '../../../../test/page.ts';
 import { vaultEntry as entry } from '../../../../test/vault-entry.ts';
 import type * as ui from '../../../ui/page/index.ts';
 import type { VaultShareEntry } from '../../channels.ts';
+import { KEPT_PROJECT } from '../../kept.ts';
 import type * as vault from '../index.ts';
 
 let bench: PageBench<{ ui: typeof ui; vault: typeof vault }>;
@@ -161,4 +162,21 @@ test('A share without an entry stays on the list to be ended, and one whose chan
   await api.always('vaultSyncNow', { ok: true, problem: 'http_401' });
   await render();
   await page.waitForSelector('#toast >> text=/^servicio.example ya no acepta tu cuenta/');
+});
+
+test('Of “general” the view marks what is shared, and says before that nothing else will be', async () => {
+  const entries = ['equipo', 'banco'].map((name) => entry('general', name));
+  const { page, api, list, render } = await openVault([...entries, entry(KEPT_PROJECT, 'general / banco')]);
+  await page.click('header >> text="general"', { button: 'right' });
+  await page.click('text="Compartir estas credenciales…"');
+  const question = page.locator('#zuvVShareModal');
+  await expect.poll(() => question.textContent()).toContain('Lo que guardes despues en «general» no se comparte');
+  expect(await question.textContent()).toContain('su agente las lee en texto claro');
+  await page.click('#vshClose');
+
+  await api.always('vaultShares', [{ ...share('general', ''), entries: ['equipo'] }]);
+  await render();
+  expect(await list.locator('summary:has(.h-share) .vault-name').allTextContents()).toEqual(['equipo']);
+  await page.click(`header >> text="${KEPT_PROJECT}"`, { button: 'right' });
+  expect(await page.locator('text="Compartir estas credenciales…"').count()).toBe(0);
 });
