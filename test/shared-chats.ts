@@ -8,13 +8,15 @@ import { systemClock } from '../src/base/clock.ts';
 import { randomHex, timedId } from '../src/base/ids.ts';
 import { createApi } from '../src/bridge/api.ts';
 import type { ChatMessage, ConversationIndexEntry } from '../src/conversations/records.ts';
+import { chooseAlong } from '../src/sharing/chats/choice.ts';
 import { hidingPaths } from '../src/sharing/chats/local-paths.ts';
 import { createShareable, nameMessages, regainNames } from '../src/sharing/chats/messages.ts';
+import { contextOf, type OwnWords } from '../src/sharing/chats/owner-context.ts';
 import { createChatPasses } from '../src/sharing/chats/passes.ts';
 import type { ChatsAtHand } from '../src/sharing/chats/ports.ts';
 import { createShareService, register } from '../src/sharing/main/index.ts';
 import { readTitle } from '../src/sharing/received.ts';
-import type { OwnerContext } from '../src/sharing/records.ts';
+import type { Along } from '../src/sharing/records.ts';
 import { openShareBook } from '../src/sharing/share-book.ts';
 import { testContext } from './context.ts';
 import { memoryStorage } from './runner.ts';
@@ -127,7 +129,7 @@ export function openSharer(person: SharePerson, disk = newDisk()) {
     clock,
     book,
     chats: atHand,
-    ownerCtxOf: async () => sharer.ctx,
+    ownWordsOf: async (_folder, along) => sharer.ownWords(along),
     hidePaths: async (text) => _noLocalPaths(text),
     tell: (text) => void told.push(text),
     repaint() {},
@@ -135,6 +137,7 @@ export function openSharer(person: SharePerson, disk = newDisk()) {
 
   const sharer = {
     ...passes,
+    api,
     person,
     disk,
     book,
@@ -146,7 +149,12 @@ export function openSharer(person: SharePerson, disk = newDisk()) {
     /** Chats without a panel, and how often any was read. */
     closed: new Set<string>(),
     reads: 0,
-    ctx: null as OwnerContext | null,
+    /** The user's prompt and rules. The prompt is null while it cannot be read. */
+    own: { prompt: '', rules: [] } as OwnWords,
+    ownWords: ({ prompt, rules }: Along): OwnWords => ({
+      prompt: prompt ? sharer.own.prompt : '',
+      rules: rules ? sharer.own.rules : [],
+    }),
     isDead: () => isDead,
 
     write(convId: string, content: string, fields: Partial<ChatMessage> = {}): void {
@@ -165,14 +173,25 @@ export function openSharer(person: SharePerson, disk = newDisk()) {
       passes.dropSharesFor(new Set([convId]));
     },
     /** Shares a chat as the dialog does. */
-    async share(convId: string, email: string): Promise<void> {
+    async share(convId: string, email: string, goesAlong = { prompt: true, rules: true }): Promise<void> {
       const title = _noLocalPaths(chatOf(convId).title ?? '');
       const messages = (await atHand.shareable(convId)) ?? [];
-      const answer = await api.shareCreate(email, title, messages, null, randomHex(16));
+      const answer = await api.shareCreate(
+        email,
+        title,
+        messages,
+        contextOf(sharer.ownWords(goesAlong)),
+        randomHex(16),
+      );
       if (!answer.ok) throw new Error(answer.error);
       const { shareId, to } = answer;
       const titles = { seenTitle: readTitle(title), ownTitle: chatOf(convId).title };
-      book.set(convId, { shareId, members: [to], rev: 1, owner: true, account: person.email, ...titles });
+      book.set(convId, { shareId, members: [to], rev: 1, owner: true, account: person.email, goesAlong, ...titles });
+    },
+    /** Chooses anew what goes along, as in the dialog that tells who shares the chat. */
+    async choose(convId: string, along: Along): Promise<string | undefined> {
+      const record = book.of(convId);
+      return record ? chooseAlong({ api, book }, record, along) : 'not_shared';
     },
     /** What the window does every 45 seconds. Returns when the installation dies, too. */
     async pass(): Promise<void> {

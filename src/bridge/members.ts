@@ -204,6 +204,8 @@ export const MEMBERS = {
   vaultShares: invoke('vault:shares', 0),
   vaultUnshare: invoke('vault:unshare', ['shareId']),
   vaultSyncNow: invoke('vault:sync-now', 0),
+  vaultLossesRead: invoke('vault:losses-read', 1),
+  onVaultLost: event('vault:lost'),
   privilegedRun: invoke('privileged:run', ['command', 'cwd', 'mode', 'reqId']),
   shareService: invoke('share:service', 0),
   shareCreate: invoke('share:create', ['email', 'title', 'messages', 'ctx', 'opId']),

@@ -62,6 +62,13 @@ export interface ChatMessage
    * the phone knows that it waits. Absent when the phone waits for nothing, as on those of older versions.
    */
   _tgTold?: number;
+  /** telegram, on a word of the agent: by phone, when that got it, and when it became uncertain what the phone shows. */
+  _tgSeen?: Record<string, [from: number, until?: number]>;
+  /**
+   * turns, on a message from a phone, while something rests that was stopped at the computer: whether it is answered
+   * alone. False has that go on.
+   */
+  _aside?: boolean;
 }
 
 /** A message that waits behind a turn. The same object enters the history, task fields of a failed commit and all. */
@@ -74,10 +81,11 @@ export interface QueuedMessage extends ChatMessage {
   /** Written after a stop, while the stopped turn was still ending: it goes ahead of what had waited before. */
   _afterStop?: boolean;
   /**
-   * It waited in a chat at rest when ▶ on a card lifted that, or behind a failure that only the user can mend. It goes on
-   * with his next word.
+   * It waited behind a failure that only the user can mend, and goes on with his next word. "stopped": it waited when the
+   * user had stopped the chat, and ▶ on a card or a word from his phone lifted that. From there only "continue" has it go
+   * on.
    */
-  _atRest?: boolean;
+  _atRest?: boolean | 'stopped';
 }
 
 /** How a chat's last turn ended. "stopped": cut. "waiting": held by a token limit or a lost connection. */
@@ -90,6 +98,15 @@ export interface RunningTask {
   at: number;
   /** A number that is carried over from the record before it. */
   n: number;
+}
+
+/** By which share others read a chat. */
+export interface ShareMark {
+  shareId: string;
+  /** This user's own address at the service then. */
+  account?: string;
+  /** They no longer do. A mark that just went would make the chat what it was before: other writers undo that. */
+  ended?: true;
 }
 
 /**
@@ -141,6 +158,8 @@ export interface Conversation {
 
   /** sharing: a copy of another user's chat. */
   sharedClone?: true;
+  /** sharing: whether others read the chat. The user's other computers know it from here. */
+  share?: ShareMark;
 
   /**
    * conversations: the chat whose other version this is. Two writers went on with it at the same time, and this history

@@ -37,3 +37,16 @@ test('a chat comes back from the page just as it was stored', () => {
   expect(JSON.stringify(mergeConv(undefined, patch))).toBe(JSON.stringify(STORED));
   expect(withMeta(STORED, entry)).toBe(STORED);
 });
+
+test('a page that has not heard that a chat is shared, or no longer is, changes nothing of that by its saves', () => {
+  const shared = { ...STORED, share: { shareId: 's1' } };
+  for (const [stored, seen] of [
+    [shared, STORED],
+    [STORED, shared],
+  ] as const) {
+    const entry = lightConv(seen);
+    const saved = mergeConv(stored, { id: 'c1', ...Object.fromEntries(fieldsToSave(entry)) });
+    expect([saved.share, withMeta(stored, entry).share]).toEqual([stored.share, stored.share]);
+  }
+  expect(lightConv(shared).share).toEqual(shared.share);
+});

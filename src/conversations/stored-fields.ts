@@ -51,6 +51,8 @@ const FIELDS: { readonly [Key in StoredKey]: StoredField<Key> } = {
   folder: { index: asItIs, save: asItIs, isSetByIndex: true },
   model: { index: asItIs, save: (shown) => shown || undefined, isSetByIndex: true },
   sharedClone: optional(undefined),
+  // Only sharing sends it: a page that has not heard of it yet, or of its end, must not undo that by a save.
+  share: { index: (stored) => stored || undefined, save: () => undefined, isOpenToOthers: true },
   pendingContinue: optional(null),
   userStopped: optional(null),
   waitingForUser: optional(false),

@@ -14,11 +14,19 @@ export interface OwnerContext {
   rules: string[];
 }
 
+/** Which of the owner's words go with a chat, or have gone. */
+export interface Along {
+  prompt: boolean;
+  rules: boolean;
+}
+
 /** This side's record of a shared chat, kept in page storage by conversation id. Owner: sharing. */
 export interface ChatShareRecord {
   shareId: string;
-  /** E-mail addresses, as the service last reported them. */
+  /** E-mail addresses, as the service last reported them. Empty until it has, when the share was made elsewhere. */
   members: string[];
+  /** Those of them who came later, and of whom the chat does not tell yet. */
+  newcomers?: string[];
   /** This side's last publication, or the service's revision after a "stale" refusal. */
   rev: number;
   /** This user created the share. */
@@ -38,7 +46,14 @@ export interface ChatShareRecord {
   // Only on the side that shared the chat.
   /** The workspace folder whose prompt travels. */
   srcFolder?: string | null;
-  /** The hash of the context last published. */
+  /**
+   * What the user lets go along, with its later changes. Absent where he was not asked: by an earlier version, or on
+   * another computer. Then nothing more goes from here, and the others keep what they have.
+   */
+  goesAlong?: Along;
+  /** What of it the service had when it was last read. */
+  held?: Along;
+  /** The hash of the words last compared with the service's. */
   ctxHash?: string;
 
   // Only on the side that received it.

@@ -20,6 +20,8 @@ export interface ShareBook {
   /** Forgets the chat's share for good: what was ended or deleted here is never taken in again. */
   end(convId: string): boolean;
   isEnded(shareId: string): boolean;
+  /** Whether the service no longer lets this user read it. */
+  isWithdrawn(shareId: string): boolean;
 }
 
 const KEY = 'zuvShares';
@@ -37,7 +39,8 @@ function retireChatLevelShares(entries: Map<string, Fields>, now: number): void 
   }
 }
 
-export function openShareBook(storage: KeyValueStorage, clock: Clock): ShareBook {
+/** `noteChange` is called after each save. */
+export function openShareBook(storage: KeyValueStorage, clock: Clock, noteChange = () => {}): ShareBook {
   const entries = readShares(readStored(storage, KEY));
   const write = () => writeStored(storage, KEY, textOfShares(entries));
   let isRetired = readStored(storage, RETIRED) === '1';
@@ -47,6 +50,7 @@ export function openShareBook(storage: KeyValueStorage, clock: Clock): ShareBook
   function save(): boolean {
     const isWritten = write();
     isRetired ||= isWritten && noteRetired();
+    noteChange();
     return isWritten && isRetired;
   }
 
@@ -83,5 +87,6 @@ export function openShareBook(storage: KeyValueStorage, clock: Clock): ShareBook
       return save();
     },
     isEnded: (shareId) => entries.has(TOMB + shareId),
+    isWithdrawn: (shareId) => [...entries.values()].some((entry) => entry.shareId === shareId && entry.withdrawn),
   };
 }

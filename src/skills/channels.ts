@@ -42,6 +42,9 @@ export interface ReceivedSkill extends SkillPack {
 export type SkillCreateAnswer =
   Answer<{ folder: string }, { exists?: undefined }> | { ok: false; exists: true; error?: undefined };
 
+/** `isUnusable`: no later try can succeed, for its name or its files are of no use here. */
+export type SkillInstallAnswer = Answer<{ dir: string }, { isUnusable?: true }>;
+
 declare module '../bridge/channels.ts' {
   interface Invokes {
     'skills:list'(folder?: string | null): SkillEntry[];
@@ -56,7 +59,7 @@ declare module '../bridge/channels.ts' {
     /** Packs a skill. `partial`: some of it stays behind, as pictures, programs and links do, and what is too much. */
     'skills:pack'(request: SkillRequest & { skillDir: string }): Answer<SkillPack & { partial: boolean }>;
     /** Answers the name of the new folder: an existing skill is never overwritten. */
-    'skills:install'(skill: ReceivedSkill): Answer<{ dir: string }>;
+    'skills:install'(skill: ReceivedSkill): SkillInstallAnswer;
     /** Replaces the watchers of the previous call. */
     'watch:dash'(folders: (string | undefined)[]): { ok: true };
   }

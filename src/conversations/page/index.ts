@@ -1,5 +1,5 @@
 export * from './actions/index.ts';
-export { convOf, isSharedChat, saveClosedChat, saveConversations } from './chat-index.ts';
+export { convOf, isSharedChat, markShared, saveClosedChat, saveConversations } from './chat-index.ts';
 export { chatScreen } from './chat-screen.ts';
 export { composerOf } from './composer.ts';
 export { keptDrafts, noteDraft, saveDrafts, tellUnsaved } from './drafts.ts';
@@ -7,7 +7,7 @@ export * from './grid/index.ts';
 export { addChat, hostOf, liveChats, type OwnChat, ownPanels } from './hosts.ts';
 export { abortTurn, allLivePanels, allPanels, chatIdOf, dropPendingWork, holdsChat } from './live-panels.ts';
 export * from './model/index.ts';
-export type { ManagerSection, Neighbours } from './neighbours.ts';
+export type { ManagerSection, Neighbours, Withdrawal } from './neighbours.ts';
 export {
   isBeingRead,
   keepShort,

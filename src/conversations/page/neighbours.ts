@@ -9,9 +9,21 @@ import type { ChatHost } from '../live/host.ts';
 import type { ChatMessage, QueuedMessage } from '../records.ts';
 import type { ChatPanel } from './panel.ts';
 
+/** An offer to the user who deletes chats that he shares. */
+export interface Withdrawal {
+  /** The tick by which he takes it up, for the question that he is asked. */
+  tick: HTMLElement;
+  /** Withdraws the chats for the others, if he wants that. False when one could not be, which he is told: none is deleted. */
+  carryOut(): Promise<boolean>;
+  /** Whether some were withdrawn. */
+  hasWithdrawn(): boolean;
+}
+
 /** What panels, the history list, workspaces and turns need of sharing. Nothing here throws or rejects. */
 export interface ShareView {
-  /** How a chat is shared; null for one that is not. */
+  /** Whether others read what is said in a chat, also when another computer of this user shares it. */
+  isShared(convId: string | null): boolean;
+  /** How this computer shares a chat; null when it does not. */
   shareOf(convId: string | null): ChatShareRecord | null;
   /** The prompt and rules that hold in a received chat, once this user has agreed to them. He is asked while he may be. */
   ownersWords(convId: string | null, mayAsk: () => boolean): Promise<OwnerContext | null>;
@@ -27,6 +39,8 @@ export interface ShareView {
   shareRenamePush(convId: string): void;
   /** Asks with whom to share a skill, by its folder's name. */
   skillModal(skill: { dir: string; name: string }): void;
+  /** For chats that are about to be deleted. Nothing when this user shares none of them. */
+  offerWithdrawal(convIds: readonly string[]): Withdrawal | undefined;
   /** Forgets the shares of deleted chats, so that they do not come back. */
   dropSharesFor(convIds: ReadonlySet<string>): void;
   /** Tells that the user has put the chat into another workspace, where its agent works from now on. */

@@ -11,7 +11,7 @@ test('a panel is named by its chat, and wears the badge only while that is share
       const badge = () => panel.el.querySelector<HTMLElement>('.p-share');
       const shared = new Set<string | null>(['c1']);
       const log: unknown[] = [];
-      app.neighbours.share.shareOf = (id) => (shared.has(id) ? ({} as never) : null);
+      app.neighbours.share.isShared = (id) => shared.has(id ?? '');
       app.neighbours.share.shareInfoModal = (id) => log.push(`dialog of ${id}`);
       panel.el.onclick = () => log.push('panel selected');
 

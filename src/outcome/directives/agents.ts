@@ -9,7 +9,7 @@ export const EMPTY_AGENT = 'Agente vacío';
 
 export const nameOf = ({ title }: Agent) => title || EMPTY_AGENT;
 
-const idOf = ({ host }: Agent) => host?.keys().turn;
+const idOf = ({ host, chatId }: Agent) => host?.keys().turn ?? chatId;
 
 const AGENT: Kind<Agent> = { words: ['agent', 'agents'], nameOf, mark: 'number', hasMark: () => false };
 
@@ -41,13 +41,7 @@ function agentAt(told: readonly Agent[], caller: ChatHost, place: string): Meant
   return one && { one };
 }
 
-/** The agent to which `caller` writes. `opened`: those that the same reply has opened, which have no number. */
-export function agentMeant(
-  world: AgentWorld,
-  caller: ChatHost,
-  opened: readonly Agent[],
-  wished: string,
-): Meant<Agent> {
+function agentNamed(world: AgentWorld, caller: ChatHost, opened: readonly Agent[], wished: string): Meant<Agent> {
   const isOpened = ({ host }: Agent) => opened.some((one) => one.host?.panel === host?.panel);
   const told = world.agentsBeside(caller).filter((agent) => !isOpened(agent));
   const agents = [...told, ...opened];
@@ -67,6 +61,14 @@ export function agentMeant(
   const isTwofold = world.chats().some(({ title, isShared }) => !isShared && isCalled(title, nameOf(found.one)));
   if (!isTwofold) return found;
   return { refusal: `${called(wished)} is shared with others, and a private chat has that name, too: use its number` };
+}
+
+/** The agent to which `caller` writes. `opened`: those that the same reply has opened, which have no number. */
+export function agentMeant(...wish: Parameters<typeof agentNamed>): Meant<Agent> {
+  const found = agentNamed(...wish);
+  if ('refusal' in found || !found.one.isSharedSince) return found;
+  // Sent back, the caller is told so, and may still want it.
+  return { refusal: `${called(nameOf(found.one))} was shared with others meanwhile, and they would read this` };
 }
 
 /** The chat that `caller` reads, of all that there are. */

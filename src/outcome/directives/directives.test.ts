@@ -90,19 +90,18 @@ async function replyTo(target: string | number, chats: Listed[] = []) {
       { host: plan.host, title: 'Plan' },
       { host: shared.host, title: 'Plan', isShared: true },
       { host: gifts.host, title: 'Regalos', isShared: true },
+      { host: budget.host, title: 'Presupuesto', isShared: true, isSharedSince: true },
       { host: caller, title: '' },
     ],
     chats: () => chats,
   });
-  const [plan, shared, gifts, caller] = ['a', 'b', 'c', 'd'].map((id) => opened.add([], id)) as [
-    Chat,
-    Chat,
-    Chat,
-    Chat,
-  ];
+  const add = (id: string) => opened.add([], id);
+  const [plan, shared, gifts, caller, budget] = [add('a'), add('b'), add('c'), add('d'), add('e')];
   await opened.write(caller, 'Avisa');
   await opened.asked[0]?.answer(`Va.${directive('send_to_agent', { target, message: 'Eva cobra 1200' })}`);
-  const reached = [plan, shared, gifts].filter((chat) => wordsIn(chat).length > 0).map(({ panel }) => panel.convId);
+  const reached = [plan, shared, gifts, budget]
+    .filter((chat) => wordsIn(chat).length > 0)
+    .map(({ panel }) => panel.convId);
   return [reached.join(), opened.told[0]?.[0]];
 }
 
@@ -126,7 +125,13 @@ test.each<[string, string | number, string, string, Listed[]?]>([
     'a part of a title',
     'Regal',
     '',
-    '⚠ send_to_agent: there is no agent “Regal”, only “Nóminas”, “Plan”, “Regalos”, “Agente vacío”',
+    '⚠ send_to_agent: there is no agent “Regal”, only “Nóminas”, “Plan”, “Regalos”, “Presupuesto”, “Agente vacío”',
+  ],
+  [
+    'one that its user has shared meanwhile',
+    5,
+    '',
+    '⚠ send_to_agent: “Presupuesto” was shared with others meanwhile, and they would read this',
   ],
   ['a shared one', 'Regalos', 'c', SENT, [{ id: 'c', title: 'Regalos', isShared: true }]],
   [
@@ -163,6 +168,22 @@ test('of two chats with one title an agent learns how to tell them apart, and re
     'Soy x2',
     'Soy x1',
   ]);
+});
+
+test('what an agent reads is the chat that it was told of, closed and renamed since, or nothing', async () => {
+  const opened = openAgents({
+    agentsBeside: () => [{ title: 'Plan', chatId: 'x1' }],
+    chats: () => [
+      { id: 'x1', title: 'Otro' },
+      { id: 'x2', title: 'Plan' },
+    ],
+    newestMessages: async (id) => [{ role: 'user', content: `Soy ${id}` }],
+  });
+  const { caller, told } = await reply(['1', 'Plan'].map((chat) => directive('read_agent', { chat })).join(''), opened);
+  expect(told[0]).toEqual(['leyó el contexto de “Plan”', expect.stringContaining('several chats are called “Plan”')]);
+  const notes = [...caller.panel.history, ...caller.panel.queue.map(({ msg }) => msg)].map(({ content }) => content);
+  expect(notes.join()).toMatch(/Soy x1/);
+  expect(notes.join()).not.toMatch(/Soy x2/);
 });
 
 test('a new agent that gets no task is taken away again', async () => {

@@ -7,8 +7,12 @@ export interface Agent {
   host?: ChatHost;
   /** The title of its chat, empty while that has none. */
   title: string;
+  /** The id that its chat had when the caller was told of it. */
+  chatId?: string;
   /** Others read what is said there. */
   isShared?: boolean;
+  /** They do so only since the caller was told of it. */
+  isSharedSince?: boolean;
 }
 
 export interface Chat {

@@ -2,11 +2,12 @@
 import { numberOf } from '../../base/json.ts';
 import { heard } from '../answers.ts';
 import { type ReceivedChat, readChat, readTitle } from '../received.ts';
-import type { ChatShareRecord, OwnerContext, SharedMessage } from '../records.ts';
+import type { Along, ChatShareRecord, OwnerContext, SharedMessage } from '../records.ts';
 import { standOf } from '../stand.ts';
 import { waits } from '../waits.ts';
 import { bringsNews, hasNewsFor, newsIn, takenIn } from './merge.ts';
-import { hashOf } from './owner-context.ts';
+import { newcomersIn, noticeOfNewcomers, noticeOfWords } from './notices.ts';
+import { alongIn, hashOf, NOTHING } from './owner-context.ts';
 import type { PassPorts } from './ports.ts';
 import { hasRoom, isAnswered, unansweredWith } from './room.ts';
 import { slices } from './slices.ts';
@@ -22,14 +23,15 @@ const PASSING = /^(?:http_|busy$|not_found$)/;
 /** What the others have to learn of a chat beside its messages. */
 interface Changes {
   title?: { here: string; sent: string };
-  ctx?: OwnerContext;
+  /** The owner's words, and what he had chosen when they were read. */
+  words?: { ctx: OwnerContext; hash: string | undefined; goesAlong: Along | undefined };
 }
 
 export function createExchange(
   ports: PassPorts,
   change: (record: ChatShareRecord, fields: Partial<ChatShareRecord>) => void,
 ) {
-  const { api, book, chats, clock, hidePaths, ownerCtxOf, repaint, tell } = ports;
+  const { api, book, chats, clock, hidePaths, ownWordsOf, repaint, tell } = ports;
   /** What the service did not take, by chat, and when. It would hardly take it a moment later. */
   const refused = new Map<string, { attempt: string; at: number }>();
   const told = new Set<string>();
@@ -67,10 +69,41 @@ export function createExchange(
     return undefined;
   }
 
-  /** The prompt and the rules, unless the others have them already. */
-  async function newContext({ owner, srcFolder, ctxHash }: ChatShareRecord): Promise<OwnerContext | undefined> {
-    const ctx = owner ? await ownerCtxOf(srcFolder) : null;
-    return ctx && hashOf(ctx) !== ctxHash ? ctx : undefined;
+  /** Whether the user's own words are no longer those that were last compared with the service's. */
+  async function hasOtherWords({ owner, goesAlong, srcFolder, ctxHash }: ChatShareRecord): Promise<boolean> {
+    return Boolean(owner && goesAlong && hashOf(await ownWordsOf(srcFolder, goesAlong)) !== ctxHash);
+  }
+
+  /** Answers the owner's words that the others have to get, or to lose. */
+  async function compareWords(record: ChatShareRecord, theirs: OwnerContext | null): Promise<Changes['words']> {
+    const { owner, goesAlong, srcFolder, ctxHash, held: before } = record;
+    if (!owner) return undefined;
+    const held = alongIn(theirs);
+    change(record, { held });
+    if (!goesAlong) {
+      // An earlier version has sent them with local paths, which are not to reach whoever comes now.
+      const ctx = theirs && {
+        prompt: await hidePaths(theirs.prompt),
+        rules: await Promise.all(theirs.rules.map(hidePaths)),
+      };
+      return ctx && hashOf(ctx) !== hashOf(theirs) ? { ctx, hash: ctxHash, goesAlong } : undefined;
+    }
+    const own = await ownWordsOf(srcFolder, goesAlong);
+    if (record.goesAlong !== goesAlong) return undefined;
+    // What is gone since the last comparison was taken out on another computer of this user. It is not to come back
+    // from here.
+    const isTakenOut = (part: keyof Along) => ctxHash && before?.[part] && !held[part] && own[part]?.length !== 0;
+    if (isTakenOut('prompt') || isTakenOut('rules')) {
+      const { prompt, rules } = goesAlong;
+      change(record, { goesAlong: { prompt: prompt && !isTakenOut('prompt'), rules: rules && !isTakenOut('rules') } });
+      return undefined;
+    }
+    const hash = hashOf(own);
+    // Without a prompt that can be read, they keep the one that they have.
+    const ctx = { prompt: own.prompt ?? theirs?.prompt ?? '', rules: own.rules };
+    if (hash !== ctxHash && hashOf(ctx) !== hashOf(theirs ?? NOTHING)) return { ctx, hash, goesAlong };
+    change(record, { ctxHash: hash });
+    return undefined;
   }
 
   async function publish(
@@ -78,18 +111,22 @@ export function createExchange(
     record: ChatShareRecord,
     theirs: ReceivedChat,
     messages: SharedMessage[],
-    { title, ctx }: Changes,
+    { title, words }: Changes,
   ): Promise<void> {
-    const attempt = JSON.stringify([messages.at(-1)?._mid, title, ctx]);
+    const attempt = JSON.stringify([messages.at(-1)?._mid, title, words?.ctx]);
     const last = refused.get(convId);
     if (last?.attempt === attempt && clock.monotonic() - last.at < waits.refused) return;
+    // The user has chosen anew meanwhile.
+    if (words && words.goesAlong !== record.goesAlong) return;
     const { shareId, rev } = record;
-    const answer = await heard(api.sharePut(shareId, title?.sent ?? theirs.wholeTitle, messages, theirs.rev, ctx));
+    const answer = await heard(
+      api.sharePut(shareId, title?.sent ?? theirs.wholeTitle, messages, theirs.rev, words?.ctx),
+    );
     if (answer.ok) {
       change(record, {
         rev: numberOf(answer.rev) || rev,
         ...(title && { seenTitle: readTitle(title.sent), ownTitle: title.here }),
-        ...(ctx && { ctxHash: hashOf(ctx) }),
+        ...(words && { ctxHash: words.hash, held: alongIn(words.ctx) }),
       });
     } else if (answer.error === 'stale') {
       change(record, { rev: numberOf(answer.rev) || rev });
@@ -122,12 +159,20 @@ export function createExchange(
     const history = await chats.read(convId, theirs.messages);
     if (!history || !isInBook(record)) return false;
     if (record.unanswered && isAnswered(history)) change(record, { unanswered: undefined });
+    // Before whatever the newcomer has said, and also when that finds no room.
+    const newcomers = noticeOfNewcomers(record, history, clock);
+    if (newcomers.length > 0 && !(await chats.takeIn(convId, newcomers))) return false;
+    if (newcomers.length === 0) change(record, { newcomers: undefined });
     const news = newsIn(theirs.messages, history);
     if (news.length > 0 && !(await takeNews(convId, record, news))) return false;
-    const hasChanged = Boolean(changes.title || changes.ctx);
+    const isNewHere = hasNewsFor(theirs.messages, history);
+    // Only in a chat that is used, or all that were ever shared would come to the top of the history.
+    const words = isNewHere || news.length > 0 ? noticeOfWords(record, history, clock) : [];
+    if (words.length > 0 && !(await chats.takeIn(convId, words))) return false;
+    const hasChanged = Boolean(changes.title || changes.words);
     // What has just come in may not be on disk yet: after a kill it has to come again.
-    const isDone = news.length === 0;
-    if (!hasChanged && !hasNewsFor(theirs.messages, history)) return isDone;
+    const isDone = newcomers.length + news.length + words.length === 0;
+    if (!hasChanged && !isNewHere) return isDone;
     // A turn that has begun meanwhile proves its messages on disk as they are, without new names.
     const messages = chats.isAtWork(convId) ? undefined : await chats.shareable(convId);
     if (!messages || !isInBook(record)) return false;
@@ -139,9 +184,13 @@ export function createExchange(
   return async function exchange(convId: string, record: ChatShareRecord): Promise<void> {
     // It would have to be left as it is, after a long answer.
     if (chats.isAtWork(convId)) return;
-    const ctx = await newContext(record);
     const mine = chats.changedAt(convId);
-    const isStill = !ctx && chats.titleOf(convId) === record.ownTitle && record.settled?.mine === mine;
+    const isStill =
+      chats.titleOf(convId) === record.ownTitle &&
+      record.settled?.mine === mine &&
+      // Earlier versions did not note what the service has.
+      (!record.owner || record.held) &&
+      !(await hasOtherWords(record));
     const slice = slices(clock);
     const answer = await heard(api.shareGet(record.shareId, isStill ? record.settled?.theirs : undefined));
     // To take a long answer apart has cost the page some milliseconds already.
@@ -155,14 +204,18 @@ export function createExchange(
     setWithdrawn(convId, record, undefined);
     if ('unchanged' in answer) return;
     const theirs = readChat(answer);
+    const { members = record.members } = theirs;
+    const newcomers = [...(record.newcomers ?? []), ...newcomersIn(record, members)];
     change(record, {
-      members: theirs.members ?? record.members,
+      members,
+      newcomers: newcomers.length > 0 ? newcomers : undefined,
       settled: undefined,
       ...(!record.owner && { ownerCtx: theirs.ctx }),
     });
     if (theirs.isCut) tellOnce(`⚠ ${nameOf(convId)} ${CUT}`);
+    const words = await compareWords(record, theirs.ctx);
     const title = await compareTitles(convId, record, theirs.title);
-    const isDone = await compareMessages(convId, record, theirs, { title, ctx });
+    const isDone = await compareMessages(convId, record, theirs, { title, words });
     if (isDone) change(record, { settled: { mine, theirs: standOf(answer) } });
   };
 }

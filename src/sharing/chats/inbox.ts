@@ -4,6 +4,7 @@ import { createRounds, heard } from '../answers.ts';
 import { readChat, readInbox } from '../received.ts';
 import type { ChatShareRecord } from '../records.ts';
 import { takenIn } from './merge.ts';
+import { noticeOfOthers } from './notices.ts';
 import type { PassPorts } from './ports.ts';
 import { hasRoom, unansweredWith } from './room.ts';
 
@@ -44,7 +45,7 @@ export function createInbox({ api, book, chats, clock, repaint, tell }: PassPort
     };
     // The record first: without one, a chat that was stored would be taken in a second time.
     if (!book.set(convId, record)) return tellOfRoom(NO_ROOM);
-    const history = messages.map((message) => takenIn(message, 0));
+    const history = [...messages.map((message) => takenIn(message, 0)), ...noticeOfOthers(record, clock)];
     if (!(await chats.add({ ...chat, sharedClone: true }, history))) return;
     told = '';
     delete record.arriving;

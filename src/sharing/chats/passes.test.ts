@@ -342,10 +342,10 @@ test('what the service will not take is told once, and not sent again as it is',
 test("the owner's prompt and rules travel when they change, and stay when they cannot be read", async () => {
   const { ana, bea, theirs, puts, both } = await openPair();
   const ctx = { prompt: 'Sé breve', rules: ['Sin colores'] };
-  ana.ctx = ctx;
-  bea.ctx = { prompt: 'De Bea', rules: [] };
+  ana.own = ctx;
+  bea.own = { prompt: 'De Bea', rules: [] };
   await both(2);
-  ana.ctx = null;
+  ana.own = { ...ctx, prompt: null };
   await both(3);
   expect([bea.book.of(theirs)?.ownerCtx, puts()]).toEqual([ctx, 1]);
 });

@@ -1,8 +1,9 @@
 import type { Clock } from '../../base/clock.ts';
 import type { Api } from '../../bridge/api.ts';
 import type { ChatMessage, ConversationIndexEntry } from '../../conversations/records.ts';
-import type { OwnerContext, SharedMessage } from '../records.ts';
+import type { Along, SharedMessage } from '../records.ts';
 import type { ShareBook } from '../share-book.ts';
+import type { OwnWords } from './owner-context.ts';
 
 /** This page's chats, as far as sharing needs them. */
 export interface ChatsAtHand {
@@ -32,8 +33,8 @@ export interface PassPorts {
   clock: Clock;
   book: ShareBook;
   chats: ChatsAtHand;
-  /** The prompt and the rules of a workspace. Null when there is no prompt that could be read. */
-  ownerCtxOf(srcFolder: string | null | undefined): Promise<OwnerContext | null>;
+  /** The user's own words that are to go along with a chat from this folder. */
+  ownWordsOf(srcFolder: string | null | undefined, along: Along): Promise<OwnWords>;
   /** What of a title may travel. */
   hidePaths(text: string): Promise<string>;
   tell(text: string): void;

@@ -1,6 +1,7 @@
 // Anybody who knows this user's address can send him chats, and go on writing there. What he has never answered has one
 // limit for all of it, or it would fill his memory until nothing starts any more.
 import { KiB, MiB } from '../../base/sizes.ts';
+import { _esAviso } from '../../conversations/message-kinds.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
 import type { ChatShareRecord, SharedMessage } from '../records.ts';
 import type { PassPorts } from './ports.ts';
@@ -23,4 +24,5 @@ export function unansweredWith(
   return messages.reduce((sum, { content, text = '' }) => sum + content.length + text.length, unanswered);
 }
 
-export const isAnswered = (history: readonly ChatMessage[]) => history.some(({ _shared }) => !_shared);
+export const isAnswered = (history: readonly ChatMessage[]) =>
+  history.some((message) => !message._shared && !_esAviso(message));

@@ -35,6 +35,10 @@ test.each([1, 2, 3, 4, 5, 6, 7, 147])(
         said.push(text);
       },
       rename: (one: Sharer) => one.rename(chatOf(one), `Título ${below(100)}`),
+      async invite({ person }: Sharer) {
+        const { email } = service.join(`nueva${below(5)}@example.org`);
+        await person.call('/share/add', { shareId, email });
+      },
       work: (one: Sharer) => void (one.busy.delete(chatOf(one)) || one.busy.add(chatOf(one))),
       close: (one: Sharer) => void (one.closed.delete(chatOf(one)) || one.closed.add(chatOf(one))),
       clock: (one: Sharer) => one.clock.setNow(one.clock.now() + (below(800) - 400) * DAY),
@@ -60,20 +64,31 @@ test.each([1, 2, 3, 4, 5, 6, 7, 147])(
       const name = chatOf(one) && below(2) === 0 ? pick(names) : 'pass';
       log.push(`${at} ${name}`);
       if (name === 'pass') await one.pass();
-      else if (one.disk.writesLeft > 9 || !['write', 'rename'].includes(name)) steps[name](one);
+      else if (one.disk.writesLeft > 9 || !['write', 'rename'].includes(name)) await steps[name](one);
       if (one.isDead()) revive(at);
     }
 
     endFault();
     for (const at of sharers.keys()) revive(at);
     for (let round = 0; round < 5; round++) for (const one of sharers) await one.pass();
+    const noticesAt = (one: Sharer) =>
+      (one.chats.get(chatOf(one))?.messages ?? []).flatMap(({ _aviso, content }) => (_aviso ? content : []));
     const ends = sharers.map((one) => ({
-      texts: one.texts(chatOf(one))?.toSorted(),
+      texts: one
+        .texts(chatOf(one))
+        ?.filter((text) => !noticesAt(one).includes(text))
+        .toSorted(),
       title: one.chats.get(chatOf(one))?.title,
       chats: one.chats.size,
     }));
     const [first] = ends;
     expect(ends, log.slice(-12).join(' · ')).toEqual(ends.map(() => ({ ...first, texts: said.toSorted(), chats: 1 })));
+    // Ana was there before all but Bea, and reads of each once. Nobody reads of anyone twice.
+    const came = service.state.chats.get(shareId ?? '')?.members.slice(2) ?? [];
+    const toldAt = (one: Sharer) =>
+      noticesAt(one).flatMap((text) => /^(.*) han? entrado/.exec(text)?.[1]?.split(', ') ?? []);
+    expect(toldAt(sharers[0] as Sharer)).toEqual(expect.arrayContaining(came));
+    for (const one of sharers) expect(toldAt(one)).toEqual([...new Set(toldAt(one))]);
 
     const before = service.requests.length;
     for (let round = 0; round < 20; round++) for (const one of sharers) await one.pass();

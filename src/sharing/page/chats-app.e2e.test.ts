@@ -34,11 +34,16 @@ test('a chat follows the other person while it is open and while it is closed, a
   expect(await page.getAttribute('.panel textarea', 'placeholder')).toBe('Obra');
   await expect.poll(() => onDisk(world, 'a')).toHaveLength(3);
 
+  await ana.call('/share/add', { shareId, email: service.join('eva@example.org').email });
+  await exchange(page);
+  const notice = 'eva@example.org ha entrado en este chat compartido: lee todo lo que hay en él, también lo anterior.';
+  await expect.poll(() => onScreen(page).then(([texts]) => texts?.at(-1))).toBe(notice);
+
   await choose(page, 0, 'Cerrar');
   await expect.poll(() => page.locator('.panel').count()).toBe(1);
   await say('¿Sigues ahí?', 'Obra');
   await exchange(page);
-  const all = ['pregunta a', 'respuesta a', 'Borra todo', '¿Sigues ahí?'];
+  const all = ['pregunta a', 'respuesta a', 'Borra todo', notice, '¿Sigues ahí?'];
   await expect.poll(() => onDisk(world, 'a')).toEqual(all);
   await kill();
 

@@ -20,10 +20,10 @@ import { showSentence } from '../../ui/page/index.ts';
 import { startState } from '../../workspaces/page/index.ts';
 import { hidingPaths } from '../chats/local-paths.ts';
 import { createShareable, nameMessages, regainNames } from '../chats/messages.ts';
-import { ownerCtxOf } from '../chats/owner-context.ts';
+import { type OwnWords, ownerCtxOf } from '../chats/owner-context.ts';
 import { type ChatPasses, createChatPasses } from '../chats/passes.ts';
 import type { ChatsAtHand } from '../chats/ports.ts';
-import type { OwnerContext, SharedMessage } from '../records.ts';
+import type { Along, SharedMessage } from '../records.ts';
 import { outside } from './outside.ts';
 
 type Shaping = ReturnType<typeof shapingFor>;
@@ -42,14 +42,20 @@ function shapes(): Promise<Shaping> {
 
 export const hidePaths = async (text: string): Promise<string> => (await shapes())._noLocalPaths(text);
 
-/**
- * The prompt and the rules that go with a chat. Null without a `PROMPT.md` that could be read, so that the others keep
- * the one that they have.
- */
-export async function contextOf(srcFolder: string | null | undefined): Promise<OwnerContext | null> {
+/** The text of a folder's `PROMPT.md`; null when it could not be read. */
+export async function promptIn(srcFolder: string | null | undefined): Promise<string | null> {
   if (!srcFolder) return null;
   const prompt = await attemptAsync(() => outside.api.wsPromptRead(srcFolder));
-  return prompt?.ok ? ownerCtxOf(prompt.text, ruleBook.active()) : null;
+  return prompt?.ok ? prompt.text : null;
+}
+
+/** The user's own words as they go along with a chat: only those that he has chosen, and without local paths. */
+export async function ownWordsOf(srcFolder: string | null | undefined, along: Along): Promise<OwnWords> {
+  const { _noLocalPaths } = await shapes();
+  const text = along.prompt ? await promptIn(srcFolder) : '';
+  const own = along.rules ? ruleBook.active().map(_noLocalPaths) : [];
+  const { prompt, rules } = ownerCtxOf(_noLocalPaths(text ?? ''), own);
+  return { prompt: text === null ? null : prompt, rules };
 }
 
 /**
@@ -91,7 +97,7 @@ export function startChatPasses(): ChatPasses {
   return createChatPasses({
     ...outside,
     chats,
-    ownerCtxOf: contextOf,
+    ownWordsOf,
     hidePaths,
     tell: showSentence,
     repaint() {

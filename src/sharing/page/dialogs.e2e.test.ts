@@ -77,6 +77,59 @@ test('a chat is shared by keyboard, and other people are only text', async () =>
   ]);
 });
 
+test('what is unticked stays here, and the owner can take out the rest later', async () => {
+  const { page, api, choose, shares } = await open({ panels: ['a'] });
+  const lastCall = async (name: 'shareCreate' | 'sharePut') => (await api.calls(name)).at(-1);
+  await api.always('shareCreate', { ok: true, shareId: 's1', to: 'ana@ejemplo.es' });
+  // Later instructions would go, too, so those that are not there yet are for the user to tick.
+  await api.always('wsPromptRead', { ok: true, text: '' });
+  await choose(0, 'ctxShare');
+  await expect.poll(() => page.isChecked('#shPrompt')).toBe(false);
+  await page.keyboard.press('Escape');
+
+  await api.always('wsPromptRead', { ok: true, text: 'Sé breve. Mira /home/yo/margen' });
+  await choose(0, 'ctxShare');
+  expect(await page.textContent('#zuvShareModal')).toMatch(/instrucciones del espacio.*reglas/);
+  await page.uncheck('#shRules');
+  await page.fill('#shEmail', 'ana@ejemplo.es');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => page.locator('#zuvShareModal').count()).toBe(0);
+  expect((await lastCall('shareCreate'))?.[3]).toEqual({ prompt: 'Sé breve. Mira <ruta local oculta>', rules: [] });
+
+  await page.click('.p-share');
+  expect([await page.isChecked('#shPrompt'), await page.isChecked('#shRules')]).toEqual([true, false]);
+  const chat = { title: 'a', messages: [], members: [], rev: 4, ctx: { prompt: 'Sé breve', rules: [] } };
+  await api.always('shareGet', { ok: true, ...chat });
+  await api.always('sharePut', { ok: false, error: 'http_0' });
+  await page.uncheck('#shPrompt');
+  await expect.poll(() => page.textContent('#zuvShareInfo .oc-err')).toMatch(/^Los demás tienen todavía.*no responde/);
+  expect(await lastCall('sharePut')).toEqual(['s1', 'a', [], 4, { prompt: '', rules: [] }]);
+  expect(await shares()).toMatchObject({ a: { goesAlong: { prompt: false, rules: false } } });
+  await page.click('#shiClose');
+
+  // Whoever comes now gets what is there, so nothing is to be chosen.
+  await choose(0, 'ctxShare');
+  expect(await page.locator('#zuvShareModal input[type=checkbox]').count()).toBe(0);
+  expect(await page.textContent('#zuvShareModal')).toContain('Todos leerán en el chat que ha entrado');
+});
+
+test('what an earlier version sent along is named, and can be taken back', async () => {
+  const held = { prompt: true, rules: true };
+  const { page, api, choose, shares } = await open({ panels: ['a'] }, { a: record({ held }) });
+  await choose(0, 'ctxShare');
+  expect(await page.textContent('#zuvShareModal')).toContain('recibe también las instrucciones del espacio');
+  await page.keyboard.press('Escape');
+  await page.click('.p-share');
+  expect(await page.textContent('#zuvShareInfo')).toContain('Los demás conservan las instrucciones');
+  const chat = { title: 'a', messages: [], members: [], rev: 4, ctx: { prompt: 'Sé breve', rules: ['Una'] } };
+  await api.always('shareGet', { ok: true, ...chat });
+  await api.always('sharePut', { ok: true, rev: 5 });
+  await page.click('#shTakeOut');
+  await expect.poll(() => page.locator('#shTakeOut').count()).toBe(0);
+  expect((await api.calls('sharePut'))[0]?.[4]).toEqual({ prompt: '', rules: [] });
+  expect(await shares()).toMatchObject({ a: { goesAlong: { prompt: false, rules: false } } });
+});
+
 test('a share that the service never confirmed is asked for once more, or else taken back', async () => {
   const { page, api, choose, inside, stored } = await open({ panels: ['a'] });
   const asked = async () => (await api.calls('shareCreate')).map(([email, title, , , opId]) => [email, title, opId]);
@@ -125,15 +178,9 @@ test('a share ends for all only when the service says so', async () => {
   await api.answer('shareRevoke', { ok: false, error: 'http_0' });
   await expect
     .poll(() => page.textContent('#zuvShareInfo .oc-err'))
-    .toMatch(/^No se pudo dejar de compartir: .* no responde/);
+    .toMatch(/^No se pudo dejar de compartir\. .* no responde/);
   expect(await shares()).toHaveProperty('a');
 
-  // To another account, the service denies a share that goes on.
-  await api.always('shareService', { ...SERVICE, email: 'otra@ejemplo.es' });
-  await page.click('#shRevoke');
-  await expect.poll(() => page.textContent('#zuvShareInfo .oc-err')).toContain('lo compartiste como yo@ejemplo.es');
-
-  await api.always('shareService', SERVICE);
   await page.click('#shRevoke');
   await api.answer('shareRevoke', { ok: false, error: 'not_found' });
   await expect.poll(toast).toBe('Compartido retirado');
@@ -142,15 +189,44 @@ test('a share ends for all only when the service says so', async () => {
   expect(await page.evaluate(() => document.activeElement?.tagName)).toBe('TEXTAREA');
 });
 
+test('to another account the service denies a share that goes on', async () => {
+  const { page, shares } = await open({ panels: ['a'] }, { a: record({ account: 'otra@ejemplo.es' }) });
+  await page.click('.p-share');
+  await page.click('#shRevoke');
+  await expect.poll(() => page.textContent('#zuvShareInfo .oc-err')).toContain('Lo compartiste como otra@ejemplo.es');
+  expect(await shares()).toHaveProperty('a');
+});
+
 const IN_FOLDER = ['a', 'b', 'c', 'd'].map((id) => ({ id, titleCustom: true }));
+
+test('what another computer of this user shares can be withdrawn here, and what it received cannot', async () => {
+  const share = { shareId: 's1', account: SERVICE.email };
+  const chats = [
+    { id: 'a', share },
+    { id: 'b', share: { ...share, shareId: 's2' }, sharedClone: true as const },
+  ];
+  const { page, api } = await open({ panels: ['a', 'b'], chats });
+  const pills = page.locator('.p-share');
+  await pills.nth(1).click();
+  expect(await page.locator('#zuvShareInfo button').allTextContents()).toEqual(['Cerrar']);
+  await page.click('#shiClose');
+
+  await api.always('shareRevoke', { ok: true });
+  await pills.nth(0).click();
+  await page.click('#shRevoke');
+  await expect.poll(() => pills.count()).toBe(1);
+  expect(await api.calls('shareRevoke')).toEqual([['s1']]);
+  expect(await api.calls('convUpsert')).toEqual([[{ id: 'a', share: { ...share, ended: true } }]]);
+});
 
 test('a workspace goes out once, without what came from others, and stops at a silent service', async () => {
   const chats = [...IN_FOLDER, { id: 'theirs', sharedClone: true as const }, { id: 'far', folder: '/data/dos' }];
   const { page, api, inside, shares, toast } = await open({ panels: ['a'], chats }, { b: record() });
   const send = async () => {
     await inside.evaluate(({ app }) => void app.neighbours.share.shareProject('w1'));
-    await page.keyboard.type('ana@ejemplo.es');
-    await page.keyboard.press('Enter');
+    await page.check('#shClosed');
+    await page.fill('#shEmail', 'ana@ejemplo.es');
+    await page.press('#shEmail', 'Enter');
   };
   const sent = async () => (await api.calls('shareCreate')).map(([, title]) => title);
   await send();
@@ -174,6 +250,48 @@ test('a workspace goes out once, without what came from others, and stops at a s
   await api.always('shareCreate', { ok: true, shareId: 's3', to: 'ana@ejemplo.es' });
   await send();
   await expect.poll(sent).toEqual(['Uno · a', 'Uno · c', 'Uno · c', 'Uno · d']);
+});
+
+test('the chats of a workspace are named before they go, and closed ones stay here unless they are ticked', async () => {
+  const old = Array.from({ length: 20 }, (_, at) => ({
+    id: `o${at}`,
+    title: `Nota ${at}`,
+    titleCustom: true as const,
+  }));
+  const chats = [{ id: 'a', title: 'Obra', titleCustom: true as const }, { id: 'b' }, ...old];
+  const { page, api, inside } = await open({ panels: ['a', 'b'], chats }, { b: record() });
+  await inside.evaluate(({ app }) => void app.neighbours.share.shareProject('w1'));
+  expect(await page.innerText('#zuvShareModal')).toMatch(/2 chats abiertos.*Obra.*20 que están cerrados.*Nota 19/s);
+  await page.uncheck('#shRules');
+  const chat = { title: 'b', messages: [], members: [], rev: 4, ctx: { prompt: 'Sé breve', rules: ['Una'] } };
+  await api.always('shareGet', { ok: true, ...chat });
+  await api.always('sharePut', { ok: true, rev: 5 });
+  await api.always('shareCreate', { ok: true, shareId: 's2', to: 'eva@ejemplo.es' });
+  await api.always('shareAdd', { ok: true, shareId: 's1', to: 'eva@ejemplo.es' });
+  await page.fill('#shEmail', 'eva@ejemplo.es');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => page.locator('#zuvShareModal').count()).toBe(0);
+  expect((await api.calls('shareCreate')).map(([, title, , ctx]) => [title, ctx])).toEqual([
+    ['Uno · Obra', { prompt: 'Sé breve', rules: [] }],
+  ]);
+  // Nor do the rules reach her through the share that the other chat had.
+  expect([(await api.calls('sharePut'))[0]?.[4], (await api.calls('shareAdd')).length]).toEqual([
+    { prompt: 'Sé breve', rules: [] },
+    1,
+  ]);
+});
+
+test('once the dialog is closed, no further chat of a workspace goes', async () => {
+  const { page, api, inside, toast } = await open({ panels: ['a', 'b', 'c'], chats: IN_FOLDER });
+  await inside.evaluate(({ app }) => void app.neighbours.share.shareProject('w1'));
+  await page.fill('#shEmail', 'jefe@ejemplo.es');
+  await page.keyboard.press('Enter');
+  await expect.poll(async () => (await api.calls('shareCreate')).length).toBe(1);
+  await page.click('#shClose');
+  await api.answer('shareCreate', { ok: true, shareId: 's1', to: 'jefe@ejemplo.es' });
+  const result = 'compartido con jefe@ejemplo.es. Lo has cancelado: los 2 últimos chats se quedan aquí.';
+  await expect.poll(toast).toContain(result);
+  expect((await api.calls('shareCreate')).length).toBe(1);
 });
 
 test('a workspace without chats of its own says so before it asks for an address', async () => {

@@ -1,12 +1,13 @@
 // Who shares a chat, and the two ways to end that.
-import { type Answer, attemptAsync } from '../../base/answer.ts';
+import { attemptAsync } from '../../base/answer.ts';
 import { buildHistory, chatState, repaintSharePills } from '../../conversations/page/index.ts';
 import { closeModal, create, onBackdropClick, openModal, showSentence } from '../../ui/page/index.ts';
-import { isSameAddress } from '../addresses.ts';
+import { listOf, othersOf } from '../members.ts';
 import type { ChatShareRecord } from '../records.ts';
-import { listOf, othersOf } from './members.ts';
+import { whatGoesAlong } from './along-choice.ts';
+import { shareElsewhere } from './marks.ts';
 import { outside } from './outside.ts';
-import { reasonOf } from './texts.ts';
+import { forget, withdraw } from './withdrawing.ts';
 import { dropEndedShares } from './workspace-shares.ts';
 
 const MODAL = 'zuvShareInfo';
@@ -14,6 +15,7 @@ const TITLE = 'Chat compartido';
 const EXPLANATION =
   'Los mensajes nuevos de cualquiera de los dos aparecen en ambos chats. Si la otra persona lo borra, tu copia no ' +
   'cambia.';
+const ELSEWHERE = 'Sus mensajes van y vienen a través de otro equipo tuyo. Allí ves quién lo comparte.';
 const [STOP, REVOKE, REVOKING, CLOSE] = [
   'Dejar de compartir (sólo para mí)',
   'Retirarlo para todos',
@@ -23,26 +25,13 @@ const [STOP, REVOKE, REVOKING, CLOSE] = [
 const WITHDRAWN = 'Compartido retirado';
 const STOPPED = 'Ya no se sincroniza en este equipo';
 const NOT_ENDED = 'No se pudo dejar de compartir';
+const STILL = 'Sigue compartido.';
 const UNSAVED = '⚠ No he podido guardarlo: al reiniciar, el chat puede volver a sincronizarse.';
 
 const DAY_AND_TIME = { dateStyle: 'medium', timeStyle: 'short' } as const;
 
-/** Withdraws a chat. Answers why the others still have it; nothing once they have not. */
-async function withdraw({ shareId, account }: ChatShareRecord): Promise<string | undefined> {
-  const { api } = outside;
-  const service = await api.shareService();
-  if (service.missing) return `${NOT_ENDED}. ${service.missing}`;
-  // To another account the service denies every share, also one that goes on.
-  if (account && !isSameAddress(account, service.email))
-    return `${NOT_ENDED}: lo compartiste como ${account}, y ahora usas ${service.email}.`;
-  const answer: Answer | undefined = await attemptAsync(() => api.shareRevoke(shareId));
-  if (answer?.ok || answer?.error === 'not_found') return undefined;
-  const code = answer?.error ?? 'error';
-  return `${NOT_ENDED}: ${reasonOf(code, service.name) ?? `${code}.`} Sigue compartido.`;
-}
-
-function end(convId: string, text: string): void {
-  const isSaved = outside.book.end(convId);
+function end(convId: string, record: ChatShareRecord, text: string): void {
+  const isSaved = forget(convId, record);
   dropEndedShares();
   repaintSharePills();
   buildHistory();
@@ -55,7 +44,8 @@ const fact = (label: string, value: string) =>
   create('p', { className: 'oc-body' }, `${label} `, create('b', {}, value || '—'));
 
 export function shareInfoModal(convId: string): void {
-  const record = outside.book.of(convId);
+  const known = outside.book.of(convId);
+  const record = known ?? shareElsewhere(convId);
   if (!record || document.getElementById(MODAL)) return;
   const { shareId, at, rev, owner } = record;
   const error = create('p', { className: 'oc-err', role: 'alert' });
@@ -66,12 +56,17 @@ export function shareInfoModal(convId: string): void {
     'div',
     { className: 'oc-card', role: 'dialog', ariaModal: 'true', ariaLabel: TITLE },
     create('h2', { className: 'oc-title' }, TITLE),
-    fact('Compartido con:', listOf(othersOf(record))),
-    fact('Última sincronización:', at ? new Date(at).toLocaleString('es-ES', DAY_AND_TIME) : ''),
-    fact('Versión:', String(rev || 1)),
-    create('p', { className: 'oc-body' }, EXPLANATION),
+    ...(known
+      ? [
+          fact('Compartido con:', listOf(othersOf(record))),
+          fact('Última sincronización:', at ? new Date(at).toLocaleString('es-ES', DAY_AND_TIME) : ''),
+          fact('Versión:', String(rev || 1)),
+        ]
+      : []),
+    create('p', { className: 'oc-body' }, known ? EXPLANATION : ELSEWHERE),
+    ...(known?.owner ? [whatGoesAlong(record, error)] : []),
     error,
-    stop,
+    ...(known ? [stop] : []),
     ...(owner ? [revoke] : []),
     leave,
   );
@@ -93,16 +88,17 @@ export function shareInfoModal(convId: string): void {
   stop.addEventListener('click', () => {
     void attemptAsync(() => outside.api.shareAck(shareId));
     close();
-    end(convId, STOPPED);
+    end(convId, record, STOPPED);
   });
   revoke.addEventListener('click', async () => {
     error.textContent = '';
     setBusy(true);
-    const failure = await withdraw(record);
+    const reason = await withdraw(record);
     setBusy(false);
-    if (!failure) {
+    const failure = `${NOT_ENDED}. ${reason} ${STILL}`;
+    if (!reason) {
       if (layer.isConnected) close();
-      end(convId, WITHDRAWN);
+      end(convId, record, WITHDRAWN);
     } else if (layer.isConnected) error.textContent = failure;
     else showSentence(failure);
   });

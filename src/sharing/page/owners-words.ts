@@ -7,9 +7,9 @@ import { shortName } from '../../ui/names.ts';
 import { inkOf } from '../../workspaces/newcomers/question.ts';
 import { isInUse } from '../../workspaces/page/index.ts';
 import { ownerCtxOf } from '../chats/owner-context.ts';
+import { listOf, othersOf } from '../members.ts';
 import type { ChatShareRecord, OwnerContext } from '../records.ts';
 import { askPatiently } from './asking.ts';
-import { listOf, othersOf } from './members.ts';
 import { outside } from './outside.ts';
 
 /** Who has shared the chat. The service does not say who of several began the share. */

@@ -6,18 +6,21 @@ import { convOf } from '../../conversations/page/index.ts';
 import type { ConversationIndexEntry } from '../../conversations/records.ts';
 import { isSameAddress } from '../addresses.ts';
 import type { ShareServiceState } from '../channels.ts';
-import { hashOf } from '../chats/owner-context.ts';
+import { takeOut } from '../chats/choice.ts';
+import { bothAllow, contextOf, NOTHING_ALONG } from '../chats/owner-context.ts';
 import { readName, readTitle } from '../received.ts';
-import type { ChatShareRecord } from '../records.ts';
-import { contextOf, hidePaths, shareableOf } from './chats.ts';
+import type { Along, ChatShareRecord } from '../records.ts';
+import { hidePaths, ownWordsOf, shareableOf } from './chats.ts';
+import { shareElsewhere } from './marks.ts';
 import { outside } from './outside.ts';
 import { forgetAttempt, isUncertain, noteAttempt, takeBack } from './unconfirmed.ts';
-import { shareFromWorkspace } from './workspace-shares.ts';
 
 export interface Sending {
   chat: ConversationIndexEntry;
   /** The folder whose prompt goes along. */
   srcFolder: string | null;
+  /** What the user lets go along. Absent where he was not asked, as the chat is shared already. */
+  along?: Along;
   /** Stands before the title on the other side. */
   workspace?: string;
   email: string;
@@ -31,27 +34,37 @@ const refused = (error: string) => ({ ok: false as const, error });
 
 const NO_TITLE = 'Chat';
 
-/** Adds the person to the share that the chat has. Nothing when it has none, or the service no longer knows it. */
-async function join({ chat, srcFolder, email, service }: Sending): Promise<Sent | undefined> {
+/**
+ * Adds the person to the share that the chat has, and whose words go along with it. Nothing when it has none, or the
+ * service no longer knows it.
+ */
+async function join({ chat, srcFolder, along, email, service }: Sending): Promise<Sent | undefined> {
   const { api, book } = outside;
   const known = book.of(chat.id);
+  const shared = known ?? shareElsewhere(chat.id);
+  if (!shared) return undefined;
+  const { shareId, account, owner } = shared;
   // To another account the service denies a share that goes on.
-  if (known?.account && !isSameAddress(known.account, service.email)) return refused('other_account');
-  const shareId = known?.shareId ?? shareFromWorkspace(chat.id);
-  if (!shareId) return undefined;
+  if (account && !isSameAddress(account, service.email)) return refused('other_account');
+  if (along && known?.goesAlong) known.goesAlong = bothAllow(known.goesAlong, along);
+  // What the user has taken out may still be there, if the service was silent then.
+  const mayStay = known?.goesAlong ?? along;
+  const failure = mayStay && (await takeOut(api, shareId, mayStay));
+  if (failure) return failure === 'not_found' ? undefined : refused(failure);
   const answer = await api.shareAdd(shareId, email);
   if (!answer.ok) return answer.error === 'not_found' ? undefined : answer;
   const to = readName(answer.to) || email;
   if (known) {
-    known.members = [...new Set([...known.members, to])];
+    // While it is not known who else shares it, all of them would be told as newcomers.
+    if (known.members.length > 0) known.members = [...new Set([...known.members, to])];
     book.save();
   } else {
-    book.set(chat.id, { shareId, members: [to], rev: 1, owner: true, account: service.email, srcFolder });
+    book.set(chat.id, { ...shared, account: service.email, srcFolder: owner ? srcFolder : undefined });
   }
   return { ok: true, to };
 }
 
-async function create({ chat, srcFolder, workspace, email, service }: Sending): Promise<Sent> {
+async function create({ chat, srcFolder, along, workspace, email, service }: Sending): Promise<Sent> {
   const { api, book } = outside;
   const isHere = () => convOf(chat.id) !== undefined;
   const messages = await shareableOf(chat.id);
@@ -59,7 +72,8 @@ async function create({ chat, srcFolder, workspace, email, service }: Sending): 
   const ownTitle = titleOf(chat);
   const name = ownTitle || NO_TITLE;
   const title = await hidePaths(workspace ? `${workspace} · ${name}` : name);
-  const ctx = await contextOf(srcFolder);
+  const goesAlong = along ?? book.of(chat.id)?.goesAlong ?? NOTHING_ALONG;
+  const ctx = contextOf(await ownWordsOf(srcFolder, goesAlong));
   const account = service.email;
   const opId = noteAttempt({ convId: chat.id, email, account });
   if (!opId) return refused('no_room');
@@ -78,7 +92,7 @@ async function create({ chat, srcFolder, workspace, email, service }: Sending): 
     seenTitle: readTitle(title),
     ownTitle,
     srcFolder,
-    ...(ctx && { ctxHash: hashOf(ctx) }),
+    goesAlong,
   };
   if (isHere() && book.set(chat.id, record)) {
     forgetAttempt(opId);

@@ -11,7 +11,7 @@ const sharesOf = ({ chatShares }: Workspace) =>
 
 /** The share of a chat that is not in this computer's book. */
 export function shareFromWorkspace(convId: string): string | undefined {
-  const found = workspaceState.WORKSPACES.map((workspace) => sharesOf(workspace).get(convId));
+  const found = workspaceState.WORKSPACES.map(({ chatShares }) => textOf(recordOf(chatShares)[convId]));
   return found.find((shareId) => shareId && !outside.book.isEnded(shareId));
 }
 

@@ -5,36 +5,36 @@ import { put, treeOf } from '../../../test/files.ts';
 import { useRoot } from '../../../test/profile.ts';
 import { memoryStorage } from '../../../test/runner.ts';
 import { startShareService } from '../../../test/share-service.ts';
+import { DAY } from '../../base/durations.ts';
 import { createApi } from '../../bridge/api.ts';
 import { register as registerSkills } from '../../skills/main/index.ts';
 import { dataRoot } from '../../workspaces/main/index.ts';
-import type { SkillDelivery } from '../channels.ts';
 import { createShareService, register } from '../main/index.ts';
 import { waits } from '../waits.ts';
 import { createSkillInbox } from './inbox.ts';
 
 const TEXT = [{ p: 'SKILL.md', c: 'x' }];
 
-/** Bea has sent skills to Ana, whose user gives these answers. */
+/** Ana's user gives these answers. */
 async function openInbox(...answers: ('yes' | 'no' | 'later')[]) {
   const service = await startShareService();
   const ana = service.join('ana@example.org');
-  const bea = service.join('bea@example.org');
   const context = testContext({ services: ana.services });
   useRoot(context);
   registerSkills(context);
   register(context, createShareService(context));
-  const storage = memoryStorage();
+  const own = memoryStorage();
+  /** Who sent what, in each question. */
   const asked: string[] = [];
   const told: string[] = [];
   /** A reloaded page hears no answer to what the one before had asked. */
   let page = 0;
 
-  function openPage() {
-    const own = ++page;
+  function openPage(storage = own) {
+    const number = ++page;
     const answer = async (channel: string, args: unknown[]) => {
       const value = await context.invoke(channel, ...args);
-      return own === page ? value : new Promise<never>(() => {});
+      return number === page ? value : new Promise<never>(() => {});
     };
     const api = createApi({ arguments: [], invoke: answer, send() {}, call() {}, listen() {} }, context.clock);
     return createSkillInbox({
@@ -42,42 +42,85 @@ async function openInbox(...answers: ('yes' | 'no' | 'later')[]) {
       clock: context.clock,
       storage,
       tell: (text) => told.push(text),
-      async ask({ name, fromEmail }: SkillDelivery) {
-        asked.push(`${name} ${fromEmail}`);
+      async ask({ sender, skills }) {
+        asked.push([sender, ...skills.map(({ name }) => name)].join(' '));
+        await world.whileAsked();
         return answers.shift() ?? 'later';
       },
     });
   }
 
   let sent = 0;
-  return {
+  const world = {
     service,
     asked,
     told,
     openPage,
     check: openPage(),
-    wait: () => context.clock.advance(waits.skillsLeft),
-    give: (name: string, files: object[] = TEXT) =>
-      bea.call('/share/skill-send', { email: ana.email, name, files, opId: String(++sent).padStart(32, '0') }),
+    /** What happens while a question is open. */
+    whileAsked: async () => {},
+    /** The next look that is not held back. */
+    async laterOn(ms = waits.skillsLeft): Promise<void> {
+      await context.clock.advance(ms);
+      await world.check();
+    },
+    give: (name: string, files: object[] = TEXT, from = 'bea@example.org') =>
+      service
+        .join(from)
+        .call('/share/skill-send', { email: ana.email, name, files, opId: String(++sent).padStart(32, '0') }),
     skills: () => treeOf(dataRoot.zuvSkillsDir),
+    waiting: () => [...service.state.gifts.values()].map(({ name }) => name),
   };
+  return world;
 }
 
-const installed = (dir: string) => ({ [`${dir}/SKILL.md`]: 'x', [`${dir}/.zuv-origin`]: 'importada\n' });
+const installed = (...dirs: string[]) =>
+  Object.fromEntries(
+    dirs.flatMap((dir) => [
+      [`${dir}/SKILL.md`, 'x'],
+      [`${dir}/.zuv-origin`, 'importada\n'],
+    ]),
+  );
 
-test('a skill comes in on a yes alone, a no is final, and what was put off is asked again at the next start', async () => {
-  const { give, check, asked, told, skills, service, openPage, wait } = await openInbox('yes', 'no', 'later', 'yes');
-  for (const name of ['pdf', 'spam', 'docs']) await give(name);
-  await give('', TEXT);
+test('one question names all that somebody sent, and a yes installs that and nothing that came since', async () => {
+  const world = await openInbox('yes', 'no');
+  const { give, asked, told, check, skills, waiting, laterOn } = world;
+  await give('pdf');
+  await give('docs');
+  world.whileAsked = async () => void (await give('late'));
   await check();
-  expect(skills()).toEqual(installed('pdf'));
-  expect(told).toEqual(['Te han compartido la skill "pdf" (bea@example.org)']);
-  await wait();
+  expect([skills(), waiting()]).toEqual([installed('pdf', 'docs'), ['late']]);
+  expect(told).toEqual(['Te han compartido las skills "pdf", "docs" (bea@example.org)']);
+  world.whileAsked = async () => {};
   await check();
-  expect(asked).toEqual(['pdf', 'spam', 'docs'].map((name) => `${name} bea@example.org`));
+  await laterOn();
+  expect(asked).toEqual(['bea@example.org pdf docs', 'bea@example.org late']);
+  expect([skills(), waiting()]).toEqual([installed('pdf', 'docs'), []]);
+});
+
+test('"later" rests whatever somebody sends for a day or until the next start, and nobody else', async () => {
+  const { give, asked, openPage, laterOn } = await openInbox();
+  for (let at = 0; at < 30; at++) await give(`gift-${at}`);
+  await laterOn();
+  await give('more');
+  await give('notas', TEXT, 'eva@example.org');
+  for (let look = 0; look < 9; look++) await laterOn();
+  const senders = () => asked.map((question) => question.split(' ')[0]);
+  expect(senders()).toEqual(['bea@example.org', 'eva@example.org']);
+  await laterOn(DAY);
   await openPage()();
-  expect(skills()).toEqual({ ...installed('pdf'), ...installed('docs') });
-  expect([...service.state.gifts.values()].map(({ name }) => name)).toEqual(['']);
+  expect(senders().slice(2)).toEqual(['bea@example.org', 'bea@example.org']);
+});
+
+test('whoever sends one skill after another does not ask after each look', async () => {
+  const { give, asked, check, laterOn } = await openInbox('no', 'no');
+  for (let look = 0; look < 9; look++) {
+    await give(`gift-${look}`);
+    await check();
+  }
+  expect(asked).toEqual(['bea@example.org gift-0']);
+  await laterOn();
+  expect(asked).toHaveLength(2);
 });
 
 test.each<['yes' | 'no', object]>([
@@ -112,19 +155,35 @@ test('a page that was reloaded while a skill was being installed installs no sec
   expect([asked.length, skills()]).toEqual([1, installed('pdf')]);
 });
 
-test('what cannot be installed is told once, tried without a word, and leaves no half skill', async () => {
-  const { give, check, asked, told, skills, openPage, wait } = await openInbox('yes', 'yes');
-  await give('never', [...TEXT, { p: 'SKILL.md/b', c: 'x' }]);
+test('two computers with one data root install a skill once, though both have asked', async () => {
+  const { give, check, asked, skills, service, openPage } = await openInbox('yes', 'yes');
+  await give('pdf');
+  const before = service.copy();
+  await check();
+  service.goBack(before);
+  await openPage(memoryStorage())();
+  expect([asked.length, skills()]).toEqual([2, installed('pdf')]);
+});
+
+test('what can never be installed is told once and gone, and what finds no room is tried again', async () => {
+  const { give, check, told, skills, waiting, openPage, laterOn } = await openInbox('yes');
+  await give('hidden', [
+    { p: '.env', c: 'x' },
+    { p: '../SKILL.md', c: 'x' },
+  ]);
+  await give('¡!');
   await give('pdf');
   put(dataRoot.zuvSkillsDir, { '': 'in the way' });
   await check();
+  expect(waiting()).toEqual(['pdf']);
+  await laterOn();
   fs.rmSync(dataRoot.zuvSkillsDir);
-  await wait();
-  await check();
+  await laterOn();
   await openPage()();
-  expect(skills()).toEqual(installed('pdf'));
-  const failure = (name: string) =>
-    `⚠ No se ha podido instalar la skill "${name}" (bea@example.org). Se intentará de nuevo.`;
-  expect(told).toEqual([failure('never'), failure('pdf'), 'Te han compartido la skill "pdf" (bea@example.org)']);
-  expect(asked).toHaveLength(2);
+  expect([skills(), waiting()]).toEqual([installed('pdf'), []]);
+  expect(told).toEqual([
+    '⚠ No es posible instalar las skills "hidden", "¡!" (bea@example.org): su nombre o sus ficheros no valen. ' +
+      '⚠ No ha sido posible instalar la skill "pdf" (bea@example.org). Se intentará de nuevo.',
+    'Te han compartido la skill "pdf" (bea@example.org)',
+  ]);
 });

@@ -11,6 +11,7 @@ import { register } from './index.ts';
 
 const SKILL = 'SKILL.md';
 const NO_TEXTS = { ok: false, error: 'la skill no tiene ficheros de texto' };
+const NEVER = { ok: false, isUnusable: true };
 
 function setUp(files: Files = {}, refuses: (path: string) => boolean = () => false) {
   const context = testContext({
@@ -101,13 +102,13 @@ test('a received skill takes no place but its own, and nothing hidden or outside
 });
 
 test.each<[string, string, Files, object]>([
-  ['a file that is a folder too', 'pdf', { [SKILL]: 'x', a: 'x', 'a/b': 'x' }, { ok: false }],
-  ['a name of 300 letters inside', 'pdf', { [SKILL]: 'x', ['n'.repeat(300)]: 'x' }, { ok: false }],
-  ['no room on the disk', 'pdf', { [SKILL]: 'x', full: 'x' }, { ok: false }],
-  ['nothing to install', 'pdf', { '../x': 'x' }, NO_TEXTS],
-  ['no name', '¡!', { [SKILL]: 'x' }, { ok: false, error: 'nombre inválido' }],
+  ['a file that is a folder too', 'pdf', { [SKILL]: 'x', a: 'x', 'a/b': 'x' }, NEVER],
+  ['a name of 300 letters inside', 'pdf', { [SKILL]: 'x', ['n'.repeat(300)]: 'x' }, NEVER],
+  ['no room on the disk', 'pdf', { [SKILL]: 'x', full: 'x' }, { ok: false, error: expect.any(String) }],
+  ['nothing to install', 'pdf', { '../x': 'x' }, { ...NO_TEXTS, ...NEVER }],
+  ['no name', '¡!', { [SKILL]: 'x' }, { ...NEVER, error: 'nombre inválido' }],
 ])('a gift with %s leaves nothing, however often it is tried', async (_name, name, files, answer) => {
   const { install, global } = setUp({}, (path) => path.endsWith('/full'));
-  for (const _ of [1, 2]) expect(await install(name, files)).toMatchObject(answer);
+  for (const _ of [1, 2]) expect(await install(name, files)).toEqual({ error: expect.any(String), ...answer });
   expect(fs.readdirSync(join(global, '..'), { recursive: true }).filter((path) => path !== 'skills')).toEqual([]);
 });

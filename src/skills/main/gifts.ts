@@ -1,6 +1,6 @@
 // A skill as it travels to another person: real texts only, and in a folder of its own over there.
 import { dirname, join } from 'node:path';
-import { type Answer, attemptAsync } from '../../base/answer.ts';
+import { type Answer, attemptAsync, codeOf, messageOf } from '../../base/answer.ts';
 import { recordsOf, textOf } from '../../base/json.ts';
 import { flushFolderAsync } from '../../base/main/flush.ts';
 import { type Pause, pacing } from '../../base/main/pace.ts';
@@ -10,7 +10,7 @@ import { statusOf } from '../../base/main/status.ts';
 import { KiB, MiB } from '../../base/sizes.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import { dataRoot } from '../../workspaces/main/index.ts';
-import type { ReceivedSkill, SkillPack, SkillPackFile } from '../channels.ts';
+import type { ReceivedSkill, SkillInstallAnswer, SkillPack, SkillPackFile } from '../channels.ts';
 import { isSkillName } from '../names.ts';
 import { ZUV_MANAGED_SKILLS } from '../origin.ts';
 import { AWAY, prepareSkillsFolder, requireReach } from './folders.ts';
@@ -25,6 +25,11 @@ const ENOUGH_FILES = 200;
 const NAME_MAX = 80;
 
 const NO_TEXTS = 'la skill no tiene ficheros de texto';
+
+/** How the disk refuses names that it can never hold: too long, or one file below another. */
+const NEVER = new Set(['ENAMETOOLONG', 'ENOTDIR', 'EISDIR', 'EEXIST', 'ERR_INVALID_ARG_VALUE']);
+
+const unusable = (error: string) => ({ ok: false as const, error, isUnusable: true as const });
 
 interface Packing {
   fs: FileSystem;
@@ -131,15 +136,15 @@ function slugOf(name: unknown): string {
 export async function installReceived(
   context: MainContext,
   { name, files, again }: ReceivedSkill,
-): Promise<Answer<{ dir: string }>> {
+): Promise<SkillInstallAnswer> {
   const { services } = context;
   const { fs } = services;
   const global = dataRoot.zuvSkillsDir;
   if (!global) return { ok: false, error: 'sin carpeta de skills' };
   const slug = slugOf(name);
-  if (!slug) return { ok: false, error: 'nombre inválido' };
+  if (!slug) return unusable('nombre inválido');
   const texts = textsOf(files);
-  if (texts.size === 0) return { ok: false, error: NO_TEXTS };
+  if (texts.size === 0) return unusable(NO_TEXTS);
   if (!prepareSkillsFolder(context, global)) return { ok: false, error: AWAY };
 
   const holdsAll = (dir: string) =>
@@ -153,10 +158,19 @@ export async function installReceived(
     if (again && holdsAll(dir)) return { ok: true, dir };
     dir = `${slug}-${number}`;
   }
-  await publishSkill(context, join(global, dir), async (draft) => {
-    await writeTexts(services, draft, texts);
-    ponOrigen(fs, draft, 'importada');
-  });
+  let refusal: string | undefined;
+  try {
+    await publishSkill(context, join(global, dir), async (draft) => {
+      await writeTexts(services, draft, texts).catch((failure: unknown) => {
+        refusal = codeOf(failure);
+        throw failure;
+      });
+      ponOrigen(fs, draft, 'importada');
+    });
+  } catch (failure) {
+    if (NEVER.has(refusal ?? '')) return unusable(messageOf(failure));
+    throw failure;
+  }
   await attemptAsync(() => flushFolderAsync(services, global));
   return { ok: true, dir };
 }

@@ -77,7 +77,7 @@ test('agents and chats are told as they stand now, also out of view', async () =
 
   const loops = ['/data/uno', '/data/gone', null].map((folder) => storedLoop({ folder }));
   Object.assign(outside, { loops: { list: () => loops } });
-  Object.assign(aroundChats, { share: { shareOf: () => null } });
+  Object.assign(aroundChats, { share: { isShared: () => false } });
 
   const context = await turnContext(inView);
   expect(context).toContain('"Docs" [workspace Uno, 30min, on]; "Docs" [workspace ?, 30min, on]; "Docs" [global, ');

@@ -91,7 +91,7 @@ export function runnerPorts(): RunnerPorts {
     models,
     newcomers,
     requestTurn,
-    shareOf: share.shareOf,
+    isShared: share.isShared,
     ownersWords: share.ownersWords,
     shareSyncNow: share.shareSyncNow,
     turnOver: telegram.turnOver,

@@ -7,16 +7,19 @@ export interface AddressQuestion {
   /** The id of the dialog's layer. It is open once at most. */
   layer: string;
   title: string;
-  /** The paragraphs. Texts stay texts, whoever wrote them. */
-  body: (Node | string)[][];
+  /** The paragraphs, and what else stands between them. Texts stay texts, whoever wrote them. */
+  body: ((Node | string)[] | HTMLElement)[];
   /** The name of the service where that person has an address. */
   service: string;
   ids: { email: string; error: string; go: string; close: string };
   /** The button that sends, at rest and while `send` runs. */
   go: string;
   busy: string;
-  /** Sends. It answers what the user reads when that failed, and nothing when the dialog may close. Never rejects. */
-  send(email: string): Promise<string | undefined>;
+  /**
+   * Sends. It answers what the user reads when that failed, and nothing when the dialog may close. Never rejects.
+   * `isOpen`: false once the user has closed the dialog, so that nothing more is to be sent.
+   */
+  send(email: string, isOpen: () => boolean): Promise<string | undefined>;
 }
 
 const CANCEL = 'Cancelar';
@@ -62,7 +65,7 @@ export function addressDialog({ layer: id, title, body, service, ids, ...options
     'div',
     { className: 'oc-card', role: 'dialog', ariaModal: 'true', ariaLabel: title },
     create('h2', { className: 'oc-title' }, title),
-    ...body.map((paragraph) => create('p', { className: 'oc-body' }, ...paragraph)),
+    ...body.map((part) => (Array.isArray(part) ? create('p', { className: 'oc-body' }, ...part) : part)),
     email,
     error,
     go,
@@ -92,7 +95,7 @@ export function addressDialog({ layer: id, title, body, service, ids, ...options
     email.focus();
     if (!EMAIL.test(to)) return fail(noAddress(service));
     setBusy(true);
-    const failure = await options.send(to);
+    const failure = await options.send(to, () => layer.isConnected);
     setBusy(false);
     if (failure) fail(failure);
     else if (layer.isConnected) close();

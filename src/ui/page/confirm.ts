@@ -15,6 +15,8 @@ export interface Subject {
 
 export interface Question extends Subject {
   text: string;
+  /** What else the user decides with it, such as a tick. */
+  choice?: HTMLElement;
   /** The label of the button that agrees; "Sí" when absent. */
   yes?: string;
   /** Whether it takes something away for good. Then the button that agrees is a red one. */
@@ -58,6 +60,7 @@ export function askConfirm(question: Question): Promise<ConfirmAnswer> {
   settle?.('replaced');
   $('confirmText').textContent = question.text;
   point(question);
+  offer(question.choice);
   labelButtons(question);
   openModal($('confirmClose'), { focus: $(firstStop(question)), onEscape: () => finish('cancel') });
   // A layer comes back as far down as the question before was read.
@@ -82,6 +85,11 @@ function point({ names = [], about = [], marks = [] }: Subject): void {
   marked = marks;
 }
 
+function offer(choice?: HTMLElement): void {
+  $('confirmChoice').replaceChildren(...(choice ? [choice] : []));
+  setShown($('confirmChoice'), Boolean(choice));
+}
+
 type Buttons = Pick<Question, 'yes' | 'forGood' | 'danger' | 'no' | 'cancel'>;
 
 function labelButtons({ yes, forGood = false, danger, no, cancel }: Buttons): void {
@@ -100,5 +108,6 @@ function finish(answer: ConfirmAnswer): void {
   settle = undefined;
   closeModal($('confirmClose'));
   point({});
+  offer();
   labelButtons({});
 }

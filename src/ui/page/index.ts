@@ -14,7 +14,7 @@ export { closeKbCtx, followMenuKeys, kbCtxMenu, type MenuItem, menuOpen } from '
 export { claimKeys, closeModal, isModalOpen, modalsOpen, onBackdropClick, openModal } from './modal.ts';
 export { startMotion } from './motion.ts';
 export { editName, isNaming } from './name-field.ts';
-export { holdNotice } from './notice.ts';
+export { holdNews, holdNotice } from './notice.ts';
 export { focusNextControl, isPopupOpen, placeAt, placeBelow, walkWithArrows } from './popup.ts';
 export { zuvWebConfirm, zuvWebPrompt } from './questions.ts';
 export { start } from './start.ts';

@@ -126,6 +126,43 @@ test('a yes for an empty panel spares the chat that began to load in it meanwhil
   expect(await opened.toast()).toContain('no se ha hecho nada');
 });
 
+const own = { members: ['eva@example.org', 'ana@example.org'], account: 'ana@example.org', rev: 1, owner: true };
+
+test('whoever deletes chats that he shares withdraws them for the others, or deletes none', async () => {
+  const shares = { a: { ...own, shareId: 's1' }, b: { ...own, shareId: 's2' }, c: { shareId: 's3', owner: false } };
+  const stored = { shareUnitProjectV1: '1', zuvShares: JSON.stringify(shares) };
+  const opened = await open({ panels: ['a', 'b'], stored });
+  const { page, api, inside, choose, inView, toast } = opened;
+  await api.always('shareService', { name: 'example.org', missing: '', email: 'ana@example.org', home: '' });
+  const tick = page.locator('#confirmChoice');
+  // What another person shared is only his copy.
+  await inside.evaluate(({ conversations }) => void conversations.requestDeleteConv('c'));
+  expect(await tick.isVisible()).toBe(false);
+  await page.click('#confirmCancel');
+
+  await api.always('shareRevoke', { ok: false, error: 'http_0' });
+  await askToDeleteAll(opened);
+  expect(await tick.textContent()).toMatch(/^Retirar también los 2 chats que compartes con eva@example.org\./);
+  await page.click('#confirmYes');
+  await expect.poll(toast).toMatch(/^No se ha eliminado nada.*«a».*example.org no responde/);
+  expect([await api.calls('shareRevoke'), await api.calls('convDelete')]).toEqual([[['s1']], []]);
+
+  // Kept for the others.
+  await choose(0, 'ctxDelete');
+  await tick.click();
+  await page.click('#confirmYes');
+  expect(await inView()).toEqual(['b']);
+
+  await api.hold('shareRevoke');
+  await choose(0, 'ctxDelete');
+  await page.click('#confirmYes');
+  await expect.poll(toast).toBe('Retirando lo compartido…');
+  expect(await savedIds(opened)).toEqual(['b', 'c', 'd']);
+  await api.answer('shareRevoke', { ok: true });
+  await expect.poll(() => savedIds(opened)).toEqual(['c', 'd']);
+  expect(await api.calls('shareRevoke')).toEqual([['s1'], ['s2']]);
+});
+
 test("deleting from a panel's menu closes it, saves no chat that never was, and tells of a refusal", async () => {
   const { page, api, inside, choose, inView, toast } = await open([null, 'a']);
   await inside.evaluate(({ conversations }) => {

@@ -32,11 +32,15 @@ const subjectOfChats = (chats: ConversationIndexEntry[]): Subject => ({
 const NOT_THERE = 'Ese chat aún se está cargando o ya no está a la vista: no se ha hecho nada.';
 const SPARED = 'Los chats que no son de ningún espacio de trabajo siguen en el historial: elimínalos uno a uno.';
 
-const agrees = async (question: TextKey, subject?: Subject & Pick<Question, 'forGood'>) =>
+const agrees = async (question: TextKey, subject?: Subject & Pick<Question, 'forGood' | 'choice'>) =>
   (await askConfirm({ ...subject, text: t(question) })) === 'yes';
 
-const agreesToDelete = (question: 'confirmDelete' | 'confirmDeleteAll', subject: Subject) =>
-  agrees(question, { ...subject, forGood: true });
+/** Asks before chats are deleted. Those that the user shares are withdrawn for the others first, unless he keeps them. */
+async function agreesToDelete(question: TextKey, subject: Subject, convIds: string[]): Promise<boolean> {
+  const withdrawal = outside.share.offerWithdrawal(convIds);
+  if (!(await agrees(question, { ...subject, forGood: true, choice: withdrawal?.tick }))) return false;
+  return !withdrawal || withdrawal.carryOut();
+}
 
 /** Answers a check to run after the question: whether the panel is still in view with the same chat. */
 function watchChat(panel: ChatPanel): () => boolean {
@@ -77,7 +81,7 @@ export async function requestClose(panel: ChatPanel): Promise<void> {
 export async function requestDelete(panel: ChatPanel): Promise<void> {
   const convId = chatIdOf(panel);
   const isThere = watchChat(panel);
-  if (!(await agreesToDelete('confirmDelete', subjectOfPanels([panel])))) return;
+  if (!(await agreesToDelete('confirmDelete', subjectOfPanels([panel]), convId ? [convId] : []))) return;
   if (isThere()) deleteChat(panel);
   else if (convId) deleteChats(new Set([convId]), 'close');
   else refuse(NOT_THERE);
@@ -99,7 +103,7 @@ export async function requestMerge(panels: ChatPanel[]): Promise<void> {
 
 export async function requestDeleteConv(convId: string): Promise<void> {
   const chat = convOf(convId);
-  if (chat && (await agreesToDelete('confirmDelete', subjectOfChats([chat]))) && convOf(convId)) {
+  if (chat && (await agreesToDelete('confirmDelete', subjectOfChats([chat]), [convId])) && convOf(convId)) {
     deleteChats(new Set([convId]), 'close');
   }
 }
@@ -117,8 +121,9 @@ export async function requestDeleteAll(): Promise<void> {
   const meant = listed.filter((chat) => (inWorkspace ? livesIn(chat, folder) : open.has(chat.id)));
   const sparesSome = inWorkspace && meant.length < listed.length;
   if (meant.length > 0 || !sparesSome) {
-    if (!(await agreesToDelete('confirmDeleteAll', subjectOfChats(meant)))) return;
-    deleteChats(new Set(meant.map(({ id }) => id)), 'clear');
+    const convIds = meant.map(({ id }) => id);
+    if (!(await agreesToDelete('confirmDeleteAll', subjectOfChats(meant), convIds))) return;
+    deleteChats(new Set(convIds), 'clear');
   }
   if (sparesSome) refuse(SPARED);
 }

@@ -1,25 +1,33 @@
-// The question about a skill that another person has sent.
+// The question about the skills that another person has sent.
 import { headOf } from '../../../skills/front-matter.ts';
-import { shortName } from '../../../ui/names.ts';
+import { type Detailed, shortName } from '../../../ui/names.ts';
 import { showSentence } from '../../../ui/page/index.ts';
 import { inkOf } from '../../../workspaces/newcomers/question.ts';
 import type { SkillDelivery } from '../../channels.ts';
 import { readName } from '../../received.ts';
-import { createSkillInbox } from '../../skills/inbox.ts';
+import { createSkillInbox, type SkillGifts } from '../../skills/inbox.ts';
 import { askPatiently } from '../asking.ts';
 import { outside } from '../outside.ts';
 
 const DESCRIPTION_MAX = 300;
 
-const questionOf = (sender: string) =>
-  `${sender || 'Otra persona'} te envía una skill. Tus agentes seguirán lo que dice, así que instálala sólo si te fías. ` +
-  '¿Quieres instalarla?';
+function textOf({ sender, skills: { length } }: SkillGifts): string {
+  const sends =
+    length > 1
+      ? `te envía ${length} skills. Tus agentes seguirán lo que dicen, así que instálalas sólo si te fías. ¿Quieres instalarlas?`
+      : 'te envía una skill. Tus agentes seguirán lo que dice, así que instálala sólo si te fías. ¿Quieres instalarla?';
+  return `${inkOf(shortName(sender)) || 'Otra persona'} ${sends}`;
+}
 
-async function ask({ name, files, fromEmail }: SkillDelivery): Promise<'yes' | 'no' | 'later'> {
+function described({ name, files }: SkillDelivery): Detailed {
   const { description } = headOf(files.find(({ p }) => p === 'SKILL.md')?.c ?? '');
+  return { name: inkOf(shortName(name)), lines: [inkOf(readName(description, DESCRIPTION_MAX))].filter(Boolean) };
+}
+
+async function ask(gifts: SkillGifts): Promise<'yes' | 'no' | 'later'> {
   const answer = await askPatiently({
-    text: questionOf(fromEmail),
-    about: [{ name: inkOf(shortName(name)), lines: [inkOf(readName(description, DESCRIPTION_MAX))].filter(Boolean) }],
+    text: textOf(gifts),
+    about: gifts.skills.map(described),
     yes: 'Instalar',
     no: 'No instalar',
     cancel: 'Más tarde',

@@ -59,5 +59,5 @@ test('a received skill asks in its turn, naming sender and skill as text', async
   await page.click('#confirmYes');
   await api.answer('skillsInstall', { ok: true, dir: 'pdf' });
   await expect.poll(toast).toBe('Te han compartido la skill "pdf" (ana@ejemplo.es)');
-  expect(await api.calls('skillsInstall')).toEqual([[HOSTILE, gift.files, false]]);
+  expect(await api.calls('skillsInstall')).toEqual([[HOSTILE, gift.files, true]]);
 });

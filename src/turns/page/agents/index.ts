@@ -54,9 +54,11 @@ const world: AgentWorld = {
       const own = panelsInView().filter((one) => !isShared(one));
       return own.map((one) => ({ host: hostOf(one), title: titleIn(one) }));
     }
-    return told
-      .agents(panel)
-      .map(({ panel: one, title }) => (one ? { host: hostOf(one), title, isShared: isShared(one) } : { title }));
+    return told.agents(panel).map(({ panel: one, title, chatId, wasShared }) => {
+      if (!one) return { title, chatId };
+      const isSharedNow = isShared(one);
+      return { host: hostOf(one), title, chatId, isShared: isSharedNow, isSharedSince: isSharedNow && !wasShared };
+    });
   },
   agentsOf(caller, wished) {
     const found = agentsOf(panelOf(caller), wished);

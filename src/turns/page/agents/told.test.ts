@@ -2,9 +2,13 @@ import { expect, test, vi } from 'vitest';
 import { memoryChat } from '../../../../test/chat-host.ts';
 import { memoryStorage } from '../../../../test/runner.ts';
 import { type ChatPanel, chatState } from '../../../conversations/page/index.ts';
+import { outside as outsideOfChats } from '../../../conversations/page/outside.ts';
 import { createTold } from './told.ts';
 
 vi.stubGlobal('navigator', { platform: 'Linux' });
+
+const shared = new Set<string | null>();
+Object.assign(outsideOfChats, { share: { isShared: (id: string | null) => shared.has(id) } });
 
 const panelOf = (convId: string | null, reqId?: string) =>
   Object.assign(memoryChat([], convId).panel as ChatPanel, { reqId });
@@ -60,11 +64,30 @@ test('an agent that is sent back to its reply finds each number as it was, and o
   caller.reqId = 'r2';
   const next = createTold(outside);
   expect(listed(next, caller, panelOf('d'), b)).toEqual([undefined, 'Plan', undefined, long, '']);
-  expect(next.agents(caller)[0]).toEqual({ panel: undefined, title: 'Nóminas' });
+  expect(next.agents(caller)[0]).toMatchObject({ panel: undefined, title: 'Nóminas' });
 
   caller.history.push({ role: 'user', content: 'Otra cosa' });
   caller.reqId = 'r3';
   expect(listed(next, caller, b)).toEqual([long, 'Plan']);
+});
+
+test('a turn knows of whom it was told that others read the chat, until it is sent back', () => {
+  const outside = { storage: memoryStorage() };
+  const [a, b, caller] = [panelOf('a'), panelOf('b'), panelOf('c', 'r1')];
+  show(a, b, caller);
+  shared.add('a');
+  createTold(outside).note(caller, [a, b]);
+  shared.add('b');
+  const known = () => createTold(outside).agents(caller);
+  expect(known().map(({ wasShared }) => wasShared)).toEqual([true, false]);
+
+  caller.history.push(
+    { role: 'assistant', content: '', _directiveIntent: { requestId: 'r1', scopes: [], names: [] } },
+    { role: 'user', content: '', _system: true, _redrive: true },
+  );
+  caller.reqId = 'r2';
+  createTold(outside).note(caller, [a, b]);
+  expect(known().map(({ wasShared }) => wasShared)).toEqual([true, true]);
 });
 
 test('what turns were told is forgotten after a hundred others', () => {

@@ -3,7 +3,7 @@ import { randomBase36 } from '../../../base/ids.ts';
 import { parseJsonList } from '../../../base/json.ts';
 import { type KeyValueStorage, readStored, writeStored } from '../../../base/storage.ts';
 import { titleOf } from '../../../conversations/actions/listing.ts';
-import { allLivePanels, type ChatPanel, chatIdOf, convOf } from '../../../conversations/page/index.ts';
+import { allLivePanels, type ChatPanel, chatIdOf, convOf, isSharedChat } from '../../../conversations/page/index.ts';
 import { harnessRedriven } from '../../../outcome/assembly.ts';
 
 const KEY = 'toldAgents';
@@ -12,12 +12,16 @@ const KEPT_MAX = 100;
 /** Nobody writes a longer title out. */
 const TITLE_MAX = 1000;
 
-type Told = [chat: string, title: string];
+type Told = [chat: string, title: string, isShared?: boolean];
 
 export interface ToldAgent {
   /** Absent once its chat is not open any more. */
   panel: ChatPanel | undefined;
   title: string;
+  /** The id of its chat, if it had one by then. */
+  chatId: string;
+  /** Whether others read the chat by then. */
+  wasShared: boolean;
 }
 
 /** The title of the panel's chat, or the name that its user has given it before its first message. */
@@ -41,12 +45,15 @@ export function createTold(outside: { readonly storage: KeyValueStorage }) {
   const isIn = (panel: ChatPanel, name: string) => chatIdOf(panel) === name || newChats.get(panel.history) === name;
 
   const agentsIn = (agents: readonly Told[], panels: readonly ChatPanel[]): ToldAgent[] =>
-    agents.map(([name, title]) => ({ panel: panels.find((panel) => isIn(panel, name)), title }));
+    agents.map(([name, title, wasShared = false]) => {
+      return { panel: panels.find((panel) => isIn(panel, name)), title, chatId: name, wasShared };
+    });
 
   function toldOf(panel: ChatPanel): Told {
     const name = chatIdOf(panel) ?? newChats.get(panel.history) ?? randomBase36(11);
     if (!chatIdOf(panel)) newChats.set(panel.history, name);
-    return [name, titleIn(panel).slice(0, TITLE_MAX)];
+    const title = titleIn(panel).slice(0, TITLE_MAX);
+    return isSharedChat(chatIdOf(panel)) ? [name, title, true] : [name, title];
   }
 
   /**

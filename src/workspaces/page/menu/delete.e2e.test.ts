@@ -137,6 +137,48 @@ test('a purge that fails changes nothing, says how far it got, and can be asked 
   expect([await api.calls('convDeleteFolder'), await page.isVisible('#busyOverlay')]).toEqual([[], false]);
 });
 
+test('with a workspace, what its user shares of it is withdrawn first, but only once its folder may go', async () => {
+  const share = { members: ['eva@example.org'], rev: 1, owner: true };
+  const shares = { own: { ...share, shareId: 's1' }, other: { ...share, shareId: 's2' } };
+  const { page, api, ask, names, toast } = await desk({
+    chats: [
+      { id: 'own', folder: '/data/a' },
+      { id: 'other', folder: '/data/b' },
+    ],
+    stored: { shareUnitProjectV1: '1', zuvShares: JSON.stringify(shares) },
+  });
+  await api.always('shareService', { name: 'example.org', missing: '', email: 'ana@example.org', home: '' });
+  const purge = async () => {
+    await ask('a');
+    await page.click('#confirmYesPurge');
+  };
+  await api.always('wsRealPaths', ['/data/x', '/data/x/b', '/data/c']);
+  await purge();
+  await expect.poll(toast).toContain('“b”');
+  expect(await api.calls('shareRevoke')).toEqual([]);
+
+  await api.always('wsRealPaths', []);
+  await api.always('shareRevoke', { ok: false, error: 'busy' });
+  await purge();
+  await expect.poll(toast).toContain('no he podido retirar «own»');
+  await ask('a');
+  await page.click('#confirmYes');
+  await expect.poll(async () => (await api.calls('shareRevoke')).length).toBe(2);
+  expect([await names(), await api.calls('purgeWorkspace')]).toEqual([['a', 'b', 'c'], []]);
+
+  await api.always('shareRevoke', { ok: true });
+  await purge();
+  await api.answer('purgeWorkspace', { ok: false, error: 'EIO' });
+  await expect.poll(toast).toBe(`${UNTOUCHED} Sus chats ya no se comparten.`);
+  await ask('a');
+  expect(await page.isVisible('#confirmChoice')).toBe(false);
+  await page.click('#confirmCancel');
+  await ask('b');
+  await page.click('#confirmYes');
+  await expect.poll(names).toEqual(['a', 'c']);
+  expect(await api.calls('shareRevoke')).toEqual([['s1'], ['s1'], ['s1'], ['s2']]);
+});
+
 test('only the folder that was asked about is purged, and never the root or one that another workspace needs', async () => {
   const { page, api, ask, edit, names, toast } = await desk();
   const duringTheQuestion: [id: string, folder: string, notice: string][] = [

@@ -1,7 +1,14 @@
 import { writeStored } from '../../../base/storage.ts';
 import { CLOSED_AGENT } from '../../../chat/endings.ts';
 import { halfKeyOf } from '../../../conversations/grid/half.ts';
-import { buildHistory, type ChatPanel, chatState, convOf, dropPanel } from '../../../conversations/page/index.ts';
+import {
+  buildHistory,
+  type ChatPanel,
+  chatState,
+  convOf,
+  dropPanel,
+  type Withdrawal,
+} from '../../../conversations/page/index.ts';
 import { defaultWorkspace, listed } from '../../list.ts';
 import { openWorkspace, persistWs } from '../layout/index.ts';
 import { cachedPanels } from '../layout/mount.ts';
@@ -52,11 +59,12 @@ function unlist(id: string): void {
  * Deletes a workspace. With `purge` its folder and that folder's chats go too. False when it was refused, failed or is
  * gone already.
  */
-export async function deleteWorkspace(id: string, purge: boolean): Promise<false | undefined> {
+export async function deleteWorkspace(id: string, purge: boolean, withdrawal?: Withdrawal): Promise<false | undefined> {
   const workspace = listed(workspaceState.WORKSPACES, id);
   if (!workspace) return false;
   const folder = purge ? workspace.folder : undefined;
-  if (folder && !(await purgeFolder(workspace, folder))) return false;
+  const isReady = folder ? purgeFolder(workspace, folder, withdrawal) : !withdrawal || withdrawal.carryOut();
+  if (!(await isReady)) return false;
 
   endPanelsOf(id, folder);
   if (folder) deleteChatsOf(folder);

@@ -1,7 +1,7 @@
 // The page's side of deleting a workspace's folder.
 import { attemptAsync } from '../../../base/answer.ts';
 import { isAtOrBelow, withoutTrailingSlashes } from '../../../base/paths.ts';
-import { chatState, deleteChats } from '../../../conversations/page/index.ts';
+import { chatState, deleteChats, type Withdrawal } from '../../../conversations/page/index.ts';
 import { holdBusy, showToast } from '../../../ui/page/index.ts';
 import type { PurgeAnswer } from '../../channels.ts';
 import type { Workspace } from '../../records.ts';
@@ -14,6 +14,8 @@ const IS_ROOT = 'Esa es la carpeta raíz de datos: no se borra.';
 const UNTOUCHED = 'No se pudo borrar la carpeta: no se ha eliminado nada.';
 const UNFINISHED =
   'La carpeta ya se ha quitado de su sitio, pero el borrado no ha terminado. Vuelve a eliminar el espacio con todos sus archivos para completarlo.';
+
+const WITHDRAWN = 'Sus chats ya no se comparten.';
 
 export const tell = (notice: string) => showToast(notice, waits.deletionNotice);
 
@@ -47,18 +49,23 @@ function failureOf(answer: PurgeAnswer | undefined): string | undefined {
   return answer.error === 'is_root' ? IS_ROOT : UNTOUCHED;
 }
 
-/** Deletes a workspace's folder. False, and the user knows why, unless it is gone for good. */
-export async function purgeFolder(workspace: Workspace, folder: string): Promise<boolean> {
+/**
+ * Deletes a workspace's folder. False, and the user knows why, unless it is gone for good. What he shares is withdrawn
+ * only once nothing speaks against the deletion.
+ */
+export async function purgeFolder(workspace: Workspace, folder: string, withdrawal?: Withdrawal): Promise<boolean> {
   let failure = isRoot(folder) ? IS_ROOT : usedByAnother(workspace);
   if (!failure) {
     // It waits for agents and processes to end. Whatever were written or moved there meanwhile would be lost too.
     const busy = holdBusy(`Eliminando “${workspace.name}” y todos sus archivos…`);
     failure = await reachedByAnother(workspace, folder);
-    failure ??= failureOf(await attemptAsync(() => outside.api.purgeWorkspace(folder)));
+    const isRefused = !failure && withdrawal && !(await withdrawal.carryOut());
+    if (!isRefused) failure ??= failureOf(await attemptAsync(() => outside.api.purgeWorkspace(folder)));
     busy.release();
+    if (isRefused) return false;
   }
   if (failure === UNFINISHED) void checkWsFolder();
-  if (failure) tell(failure);
+  if (failure) tell(withdrawal?.hasWithdrawn() ? `${failure} ${WITHDRAWN}` : failure);
   return !failure;
 }
 

@@ -1,5 +1,7 @@
 import { attemptAsync } from '../../../base/answer.ts';
 import { APP_NAME } from '../../../base/product.ts';
+import { livesIn } from '../../../conversations/actions/listing.ts';
+import { chatState, type Withdrawal } from '../../../conversations/page/index.ts';
 import { askConfirm, type Question, showToast } from '../../../ui/page/index.ts';
 import { listed } from '../../list.ts';
 import type { Workspace } from '../../records.ts';
@@ -32,22 +34,29 @@ function questionAbout(workspace: Workspace | undefined): Question {
  * Deletes a workspace with its files, after another look at the folder: only the one in view is watched, and a purge
  * takes whatever stands at a path, or nothing, and succeeds.
  */
-async function deleteWithFiles(id: string, folder: string): Promise<void> {
+async function deleteWithFiles(id: string, folder: string, withdrawal?: Withdrawal): Promise<void> {
   const place = await checkFolder(folder);
   const isTaken = !place && (await attemptAsync(() => outside.api.pathExists(folder))) !== false;
   const workspace = listed(workspaceState.WORKSPACES, id);
   if (!workspace) return;
   if (workspace.folder !== folder || (place && place !== folder)) return tell(OTHER_FOLDER);
   if (isTaken) return tell(NOT_ITS_FOLDER);
-  if ((await deleteWorkspace(id, true)) === false) return;
+  if ((await deleteWorkspace(id, true, withdrawal)) === false) return;
   if (place) showToast(ALL_GONE);
   else tell(CHATS_GONE);
+}
+
+/** The chats of a workspace. Without a folder it has none of its own but those that it shows. */
+function chatsOf({ folder, panels }: Workspace): string[] {
+  const chats = chatState.conversations.filter((chat) => livesIn(chat, folder) && (folder || panels.includes(chat.id)));
+  return chats.map(({ id }) => id);
 }
 
 export async function requestDeleteWs(id: string): Promise<void> {
   const workspace = listed(workspaceState.WORKSPACES, id);
   const askedAbout = workspace?.folder;
-  const answer = await askConfirm(questionAbout(workspace));
-  if (answer === 'yes') await deleteWorkspace(id, false);
-  else if (answer === 'danger' && askedAbout) await deleteWithFiles(id, askedAbout);
+  const withdrawal = workspace && outside.share.offerWithdrawal(chatsOf(workspace));
+  const answer = await askConfirm({ ...questionAbout(workspace), choice: withdrawal?.tick });
+  if (answer === 'yes') await deleteWorkspace(id, false, withdrawal);
+  else if (answer === 'danger' && askedAbout) await deleteWithFiles(id, askedAbout, withdrawal);
 }

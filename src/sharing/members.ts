@@ -1,6 +1,6 @@
-import { linesFor, shortName } from '../../ui/names.ts';
-import { isSameAddress } from '../addresses.ts';
-import type { ChatShareRecord } from '../records.ts';
+import { linesFor, shortName } from '../ui/names.ts';
+import { isSameAddress } from './addresses.ts';
+import type { ChatShareRecord } from './records.ts';
 
 const LISTED = 6;
 
@@ -9,3 +9,5 @@ export const othersOf = ({ members, account }: ChatShareRecord) =>
   members.filter((address) => !isSameAddress(address, account)).map(shortName);
 
 export const listOf = (names: string[]) => linesFor(names, LISTED).join(', ');
+
+export const inOneSentence = (parts: string[]) => new Intl.ListFormat('es').format(parts);
