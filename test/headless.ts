@@ -77,7 +77,7 @@ const idleNeighbours = {
   board,
   managerView: { showList() {}, scheduleRenderZuvBoard() {} },
   loops: { list: () => [], isRunning: () => false },
-  share: { ...shareView, shareOf: () => null, ownersWords: async () => null },
+  share: { ...shareView, isShared: () => false, shareOf: () => null, ownersWords: async () => null },
   telegram: { openWindow() {}, turnOver() {} },
   cards: {
     kbRunCards() {},

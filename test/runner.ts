@@ -122,7 +122,7 @@ export function openRunner({ outcome = unjudged, ...ports }: Scripted = {}, cloc
     rules: { active: () => [], tail: () => '' },
     cardClaims: { kbReclamaHechas() {}, kbCierreSiTarjetas: () => '' },
     runSubtask: async () => null,
-    shareOf: () => null,
+    isShared: () => false,
     ownersWords: async () => null,
     nuevaClaveLinea: createReviewStore({ storage, clock }).nuevaClaveLinea,
     requestTurn,

@@ -10,6 +10,7 @@ import type { ChatMessage } from '../conversations/records.ts';
 import { REPORTS } from './directive-names.ts';
 import { fieldsOf, saidIn } from './directives/directive.ts';
 import { isVisible } from './tasks/kinds.ts';
+import { replyBefore } from './tasks/yes.ts';
 import { replaceOutsideCode } from './visible.ts';
 
 /**
@@ -49,9 +50,9 @@ function wordsFor({ panel, history }: ChatHost): ChatMessage[] {
 /** The reply that the user had read before his last word, and what was written since. */
 function lastExchange({ history }: ChatHost): { reply?: ChatMessage; since: ChatMessage[] } {
   const messages = history();
-  const word = messages.findLastIndex((message) => isVisible(message) && !message._injected);
-  const replyAt = messages.findLastIndex(({ role, _hidden }, at) => at < word && role === 'assistant' && !_hidden);
-  return { reply: messages[replyAt], since: messages.slice(replyAt + 1) };
+  const word = messages.findLast((message) => isVisible(message) && !message._injected);
+  const reply = word && replyBefore(word, messages);
+  return { reply, since: reply ? messages.slice(messages.indexOf(reply) + 1) : messages };
 }
 
 /** Whatever the other side of a shared chat ever wrote there, its rules included, has nothing done here. */

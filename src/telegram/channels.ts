@@ -61,6 +61,8 @@ export interface OutboxEntry {
   at: number;
   /** Always written empty. */
   bot: string;
+  /** The times of the agent's words in it. Absent in those of older versions. */
+  words?: number[];
   /** A send may have arrived: the entry is never sent again by itself. */
   ambiguousAt?: number;
 }

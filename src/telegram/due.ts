@@ -11,7 +11,8 @@ import { hasFailed } from '../outcome/line-text.ts';
 import { textoPintable } from '../outcome/paintable.ts';
 import { isVisible } from '../outcome/tasks/kinds.ts';
 
-const STANDS = `⏸ ${APP_NAME} está parado y tu mensaje espera. Escribe algo para que siga.`;
+const STANDS = `⏸ ${APP_NAME} está parado y tu mensaje espera. Escribe «continúa» para que siga.`;
+const STOPPED = '⏸ Lo que se detuvo en el ordenador sigue en espera: escribe «continúa» para retomarlo.';
 const GOES_ON = 'tu mensaje espera, y sigo con él en cuanto se pueda.';
 
 /** How long an id is: as many characters as the ids of older versions had. */
@@ -25,6 +26,8 @@ export interface DueReply {
   id: string;
   chat: string;
   text: string;
+  /** The times of the agent's words in it. */
+  words: number[];
   /** Notes with its messages how much their phone was told, once the reply is certain to arrive. */
   markTold(): void;
 }
@@ -38,6 +41,8 @@ interface ChatRest {
   isAtRest: boolean;
   /** Why an unanswered task does not go on by itself, for a chat that says so on its screen alone. */
   ending?: string;
+  /** What waits, while something rests that was stopped and the user speaks on a phone alone. */
+  waiting?: readonly ChatMessage[];
 }
 
 /** Messages of phones, and what was said until the next request that followed an answer. */
@@ -100,20 +105,38 @@ function replyTo(messages: ChatMessage[], news: readonly ChatMessage[], ending: 
   const text = news.map(drawnText).join('\n\n') || ending;
   const [first] = messages;
   if (!first?._tg || !text) return [];
-  const ts = news.at(-1)?.ts;
+  const words = news.flatMap(({ ts }) => ts ?? []);
+  const ts = words.at(-1);
   const markTold = () => {
     for (const message of messages) message._tgTold = ts;
   };
-  return [{ id: idOf(first, ts), chat: first._tg, text, markTold }];
+  return [{ id: idOf(first, ts), chat: first._tg, text, words, markTold }];
+}
+
+/** Adds to a phone's first answer after a stop that what was stopped rests. So do its messages among `waiting`. */
+function withStop(reply: DueReply, history: readonly ChatMessage[], waiting: readonly ChatMessage[]): DueReply {
+  const isOfPhone = ({ _tg }: ChatMessage) => _tg === reply.chat;
+  const words = history.filter((message) => isVisible(message) && !message._automatic);
+  const sinceStop = words.slice(words.findLastIndex(({ _aside }) => !_aside) + 1);
+  const said = sinceStop.filter(isOfPhone);
+  if (said.length === 0 || said.some(({ _tgTold }) => _tgTold)) return reply;
+  const markTold = () => {
+    reply.markTold();
+    for (const message of waiting.filter(isOfPhone)) if (!message._aside) message._tgTold = message.ts;
+  };
+  return { ...reply, text: `${reply.text}\n\n${STOPPED}`, markTold };
 }
 
 /**
  * What the phones are still to be told, in the order in which it was said. A message is answered by all that its task
  * has said when it ends, be that an error. Notices and questions are told while it goes on.
  */
-export function dueReplies(history: readonly ChatMessage[], { isAtRest, ending }: ChatRest): DueReply[] {
+export function dueReplies(
+  history: readonly ChatMessage[],
+  { isAtRest, ending, waiting: queue }: ChatRest,
+): DueReply[] {
   const isOpen = lastIsUnanswered(history);
-  return [...stretchesOf(history)].flatMap(({ asked, said, isLast }) => {
+  const replies = [...stretchesOf(history)].flatMap(({ asked, said, isLast }) => {
     if (isLast && !isAtRest) return [];
     const goesOn = isLast && isOpen;
     const waiting = asked.filter((message) => !isAnswered(message, said));
@@ -128,10 +151,13 @@ export function dueReplies(history: readonly ChatMessage[], { isAtRest, ending }
       return replyTo(messages, news, goesOn ? ending : undefined);
     });
   });
+  const isFirst = ({ chat }: DueReply, at: number) => replies.findIndex((reply) => reply.chat === chat) === at;
+  return replies.map((reply, at) => (queue && isFirst(reply, at) ? withStop(reply, history, queue) : reply));
 }
 
-/** A phone has none of the chat's buttons. */
-const saidToPhone = (reason: string) => reason.replace(/pulsa (?=«)/i, '$&en el ordenador ');
+/** A phone has none of the chat's buttons, and not every word from there lifts a stop. */
+const saidToPhone = (reason: string) =>
+  reason.replace(/pulsa (?=«)/i, '$&en el ordenador ').replace('escribas algo', 'escribas «continúa»');
 
 /**
  * The notices that messages wait in a chat that rests, one for each phone that has heard nothing of its own yet.
@@ -147,6 +173,6 @@ export function restReplies(messages: readonly ChatMessage[], rest: NextTry | nu
     const markTold = () => {
       for (const message of [first, ...more]) message._tgTold = message.ts;
     };
-    return [{ id: idOf(first, 'rest'), chat, text, markTold }];
+    return [{ id: idOf(first, 'rest'), chat, text, words: [], markTold }];
   });
 }

@@ -145,6 +145,12 @@ async function openPage(world: World, effects = Number.POSITIVE_INFINITY) {
     change: () => heard.changed?.(),
     /** Writes at the computer. */
     write: opened.say,
+    /** Another agent or a card brings a task. */
+    async deliver(text: string) {
+      await runner.queue.sendInjectedMessage(chat.host, text);
+    },
+    /** What the agent is told right before the user's last word. */
+    told: () => asked.at(-1)?.request.messages?.at(-2)?.content,
     async say(text: string, chatId = CHAT) {
       world.unconfirmed.push({ updateId: ++world.updates, chatId, text });
       await poll();
@@ -153,6 +159,12 @@ async function openPage(world: World, effects = Number.POSITIVE_INFINITY) {
       await asked.at(-1)?.answer(text, more);
       await pass(0);
     },
+    /** From now on the page lives for so many effects. */
+    dieIn: (left: number) => void Object.assign(life, { changes: left }),
+    /** Whether the application may push the chat on, as it does with cards that are left there. */
+    mayPush: () => runner.stops.autoTurnAllowed(chat.host, { counts: false }),
+    /** ▶ on a card of this chat. */
+    play: () => runner.stops.clearUserStoppedDurably(chat.host),
     async stop() {
       runner.stops.markUserStopped(chat.host);
       if (chat.panel.busy) await asked.at(-1)?.answer('', { aborted: true, abortReason: 'lo detuviste tú' });
@@ -383,7 +395,10 @@ test('one turn that answers two messages is told once to each phone', async () =
   await say('Tres', '43');
   await reply('Para los dos');
   await reply('Para el tercero');
-  expect([answers(world), answers(world, '43')]).toEqual([['Para los dos'], ['Para el tercero']]);
+  expect([answers(world), answers(world, '43')]).toEqual([
+    [expect.stringMatching(/^Para los dos/)],
+    [expect.stringMatching(/^Para el tercero/)],
+  ]);
 });
 
 test('what older versions have answered is told nobody', async () => {
@@ -534,4 +549,323 @@ test('an error that was only the end of the application is no answer', async () 
   const next = await openPage(world);
   await next.reply('Buenas');
   expect(answers(world)).toEqual([expect.stringContaining('Interrumpido'), 'Buenas']);
+});
+
+const DELETE = '@@ZUV:await_user:¿Borro la carpeta vieja?@@';
+const openQuestions = ({ history }: Page) =>
+  history.flatMap(({ _taskWaitingUser, _taskPending }) => (_taskPending && _taskWaitingUser?.reason) || []);
+
+test.each<[what: string, ask: (page: Page, world: World) => unknown, told: string]>([
+  [
+    'that has read something else',
+    async ({ say, reply }) => {
+      await say('¿Qué queda?');
+      await reply('La web está lista. ¿La publico?');
+    },
+    '¿La publico?',
+  ],
+  ['that has read nothing', async () => {}, 'It may show none of your replies'],
+  [
+    'that was told nothing since, because the relay is silent',
+    async ({ say, reply, state }) => {
+      await say('¿Qué queda?');
+      await reply('La web está lista. ¿La publico?');
+      Object.assign(state, { takes: 0, fault: { error: 'http_0' } });
+      await say('¿Y el correo?');
+      await reply('Sin leer. ¿Lo borro?');
+    },
+    '¿La publico?',
+  ],
+  [
+    'of which nobody knows what it shows',
+    async ({ say, reply, state }) => {
+      await say('¿Qué queda?');
+      await reply('La web está lista. ¿La publico?');
+      Object.assign(state, { takes: 0, fault: { ambiguous: true } });
+      await say('¿Y el correo?');
+      await reply('Sin leer. ¿Lo borro?');
+    },
+    'It may show none of your replies',
+  ],
+  [
+    'that got a reply so late that what it says may be older',
+    async ({ say, reply, state, pass, phones }) => {
+      await say('¿Qué queda?');
+      await reply('La web está lista. ¿La publico?');
+      Object.assign(state, { takes: 0, fault: { error: 'http_0' } });
+      await say('¿Y el correo?');
+      await reply('Sin leer. ¿Lo borro?');
+      await pass(HOUR);
+      Object.assign(state, { takes: 9 });
+      await phones.send();
+    },
+    'It may show none of your replies',
+  ],
+  [
+    'that an earlier version has told something else since',
+    async ({ say, reply, phones }, world) => {
+      await say('¿Qué queda?');
+      await reply('La web está lista. ¿La publico?');
+      world.outbox = [{ id: 'o1', chat: CHAT, text: '¿Lo borro?', sent: 0, at: 0, bot: '' }];
+      await phones.send();
+    },
+    'It may show none of your replies',
+  ],
+  [
+    'to which another installation may have spoken since',
+    async ({ say, reply, phones }) => {
+      await say('¿Qué queda?');
+      await reply('La web está lista. ¿La publico?');
+      phones.wasOff();
+    },
+    'It may show none of your replies',
+  ],
+])('a phone %s answers no question of the computer', async (_what, ask, told) => {
+  const world = newWorld();
+  const page = await openPage(world);
+  await ask(page, world);
+  await page.write('Mira la carpeta vieja');
+  await page.reply(`Sobra.\n${DELETE}`);
+  await page.pass(1000);
+  await page.say('Sí');
+  expect(page.told()).toContain(told);
+  expect(openQuestions(page)).toEqual(['¿Borro la carpeta vieja?']);
+  await page.reply('Vale');
+  await page.pass(1000);
+
+  await page.write('Sí, bórrala');
+  expect(openQuestions(page)).toEqual([]);
+  expect(page.chat.panel._turnTaskUsers?.map(({ content }) => content)).toEqual(['Mira la carpeta vieja']);
+});
+
+test('each phone answers what it was asked, whatever was asked since', async () => {
+  const world = newWorld();
+  const page = await openPage(world);
+  await page.say('Pinta la puerta');
+  await page.reply('@@ZUV:await_user:¿De qué color la puerta?@@');
+  await page.pass(1000);
+  await page.say('Pinta el techo', '43');
+  await page.reply('@@ZUV:await_user:¿De qué color el techo?@@');
+  expect(openQuestions(page)).toHaveLength(2);
+  await page.pass(1000);
+  const next = await openPage(world);
+  const worksOn = () => next.chat.panel._turnTaskUsers?.map(({ content }) => content);
+  await next.say('Verde');
+  expect([worksOn(), openQuestions(next)]).toEqual([['Pinta la puerta'], ['¿De qué color el techo?']]);
+  await next.reply('Pintada');
+  await next.pass(1000);
+  await next.say('Azul', '43');
+  expect([worksOn(), openQuestions(next)]).toEqual([['Pinta el techo'], []]);
+});
+
+const STOPPED = '⏸ Lo que se detuvo en el ordenador sigue en espera: escribe «continúa» para retomarlo.';
+const asks = ({ asked }: Page) => asked.map(({ request }) => request.messages?.at(-1)?.content);
+
+test.each([
+  ['the phone', false],
+  ['the computer', false],
+  ['the phone', true],
+])(
+  'after a stop a phone is answered alone, until %s says "continúa"; restarted in between: %s',
+  async (from, isCut) => {
+    const world = newWorld();
+    let page = await openPage(world);
+    const restart = async () => {
+      if (isCut) page = await openPage(world);
+    };
+    await page.write('Copia la carpeta');
+    await page.write('Borra la carpeta de pruebas');
+    await page.deliver('Tarea de una tarjeta');
+    await page.stop();
+    await restart();
+    await page.say('¿Qué tiempo hace?');
+    await restart();
+    await page.say('¿Y mañana?');
+    await page.reply('Sol. ¿Algo más?');
+    await page.reply('Lluvia');
+    await restart();
+    await page.pass(3 * waits.nextReplies);
+    expect(answers(world)).toEqual([`Sol. ¿Algo más?\n\n${STOPPED}`, 'Lluvia']);
+    expect(
+      page.asked.filter(({ request }) => /carpeta|tarjeta/.test(request.messages?.at(-1)?.content ?? '')),
+    ).toHaveLength(isCut ? 0 : 1);
+
+    const before = page.asked.length;
+    await (from === 'the phone' ? page.say('continúa') : page.write('continúa'));
+    expect(page.chat.panel._turnTaskUsers?.map(({ content }) => content)).toEqual(['Copia la carpeta']);
+    for (const text of ['Copiada', 'Borrada', 'Hecha']) await page.reply(text);
+    expect(asks(page).slice(before)).toEqual(['continúa', 'Borra la carpeta de pruebas', 'Tarea de una tarjeta']);
+  },
+);
+
+test.each([
+  ['the phone', 'Adelante', 'Adelante'],
+  ['the phone', 'sigue', 'sigue'],
+  ['the phone', 'continúa', 'Copia la carpeta'],
+  ['the computer', 'Adelante', 'Adelante'],
+  ['the computer', 'continúa', 'continúa'],
+])('after a stop and an order from the phone that ends in a question, %s says "%s": "%s"', async (from, word, task) => {
+  const page = await openPage(newWorld());
+  await page.write('Copia la carpeta');
+  await page.stop();
+  await page.say('Prepara el informe');
+  await page.reply('Tengo el borrador. ¿Lo envío a Eva?');
+  await page.pass(1000);
+  await (from === 'the phone' ? page.say(word) : page.write(word));
+  expect(page.chat.panel._turnTaskUsers?.map(({ content }) => content)).toEqual([task]);
+});
+
+test('long after a stop "continúa" on the phone is a yes to what it was asked last', async () => {
+  const page = await openPage(newWorld());
+  await page.write('Copia la carpeta');
+  await page.stop();
+  for (const month of ['enero', 'febrero']) {
+    await page.say(`Prepara el informe de ${month}`);
+    await page.reply('Informe listo. ¿Preparo también el siguiente?');
+    await page.pass(1000);
+  }
+  await page.say('continúa');
+  expect(page.chat.panel._turnTaskUsers?.map(({ content }) => content)).toEqual(['continúa']);
+  await page.reply('Preparado, con todos los datos.');
+  await page.pass(1000);
+  await page.say('continúa');
+  expect(page.chat.panel._turnTaskUsers?.map(({ content }) => content)).toEqual(['Copia la carpeta']);
+});
+
+test.each(['Adelante', 'Sí'])(
+  'after a stop "%s" answers a question on the phone, and starts nothing else',
+  async (word) => {
+    const page = await openPage(newWorld());
+    await page.write('Copia la carpeta');
+    await page.write('Borra la carpeta de pruebas');
+    await page.stop();
+    await page.say('Prepara el informe');
+    await page.reply('@@ZUV:await_user:¿Lo envío a Eva?@@');
+    await page.pass(1000);
+    await page.say(word);
+    expect(page.chat.panel._turnTaskUsers?.map(({ content }) => content)).toEqual(['Prepara el informe']);
+    await page.reply('Enviado a Eva.');
+    await page.pass(3 * waits.nextReplies);
+    expect(asks(page).at(-1)).toBe(word);
+  },
+);
+
+test.each(['continúa', 'sigue'])(
+  'after a stop "%s" is for an order from the phone that has failed, first',
+  async (word) => {
+    const page = await openPage(newWorld());
+    await page.write('Copia la carpeta');
+    await page.stop();
+    await page.say('Prepara el informe');
+    await page.asked.at(-1)?.fail('Caído', { needsUser: true });
+    await page.pass(1000);
+    await page.say(word);
+    expect(page.chat.panel._turnTaskUsers?.map(({ content }) => content)).toEqual(['Prepara el informe']);
+    expect(page.told()).not.toContain('stopped');
+  },
+);
+
+test('after a stop and an order from the phone the other agents can report, and nothing pushes what was stopped', async () => {
+  const page = await openPage(newWorld());
+  await page.write('Haz las tarjetas');
+  await page.stop();
+  await page.say('Pide a Web que publique');
+  expect(page.mayPush()).toBe(true);
+  await page.reply('Se lo he pedido.');
+  await page.pass(1000);
+  expect(page.mayPush()).toBe(false);
+  await page.deliver('La web está publicada');
+  await page.pass(0);
+  expect(asks(page).at(-1)).toBe('La web está publicada');
+  await page.reply('He visto que la web está publicada.');
+  await page.pass(1000);
+  expect([page.chat.panel.busy, page.mayPush()]).toEqual([false, false]);
+  await page.write('Pinta la puerta');
+  await page.reply('Pintada');
+  await page.pass(1000);
+  expect(page.mayPush()).toBe(true);
+});
+
+test('a phone that says yes to its own question after a stop has nothing else go on', async () => {
+  const world = newWorld();
+  const page = await openPage(world);
+  await page.say('¿Qué queda?');
+  await page.reply('La web está lista. ¿La publico?');
+  await page.write('Copia la carpeta');
+  await page.write('Borra la carpeta de pruebas');
+  await page.stop();
+  await page.say('Adelante');
+  expect(page.told()).toContain('¿La publico?');
+  await page.reply('Publicada');
+  await page.pass(1000);
+  expect([asks(page), answers(world).at(-1)]).toEqual([
+    ['¿Qué queda?', 'Copia la carpeta', 'Adelante'],
+    `Publicada\n\n${STOPPED}`,
+  ]);
+});
+
+test('what the user writes at the computer after a stop goes on as ever, whatever his phone has said', async () => {
+  const world = newWorld();
+  const page = await openPage(world);
+  await page.write('Copia la carpeta');
+  await page.write('Borra la carpeta de pruebas');
+  await page.stop();
+  await page.say('¿Qué tiempo hace?');
+  await page.write('Pinta la puerta');
+  for (const text of ['Sol', 'Pintada', 'Borrada']) await page.reply(text);
+  expect([asks(page).slice(1), answers(world)]).toEqual([
+    ['¿Qué tiempo hace?', 'Pinta la puerta', 'Borra la carpeta de pruebas'],
+    ['Sol'],
+  ]);
+});
+
+test('▶ on a card after a stop leaves the rest of the chat to "continúa", on the phone too', async () => {
+  const world = newWorld();
+  const page = await openPage(world);
+  await page.write('Copia la carpeta');
+  await page.write('Borra la carpeta de pruebas');
+  await page.stop();
+  await page.play();
+  await page.say('¿Qué tiempo hace?');
+  await page.reply('Sol');
+  await page.pass(3 * waits.nextReplies);
+  expect([asks(page).slice(1), answers(world)]).toEqual([['¿Qué tiempo hace?'], [`Sol\n\n${STOPPED}`]]);
+});
+
+test('wherever the page dies that answers a phone after a stop, what was stopped stays so', async () => {
+  for (let effects = 0; effects < 40; effects++) {
+    const world = newWorld();
+    const first = await openPage(world);
+    await first.write('Copia la carpeta');
+    await first.write('Borra la carpeta de pruebas');
+    await first.stop();
+    first.dieIn(effects);
+    await first.say('¿Qué tiempo hace?');
+    await first.reply('Sol');
+    const next = await openPage(world);
+    await next.reply('Sol');
+    await next.pass(3 * waits.nextReplies);
+    await next.say('¿Y mañana?');
+    await next.reply('Lluvia');
+    await next.pass(3 * waits.nextReplies);
+    expect([effects, asks(next).filter((text) => text?.includes('carpeta'))]).toEqual([effects, []]);
+    expect([effects, answers(world)]).toEqual([effects, [`Sol\n\n${STOPPED}`, 'Lluvia']]);
+    await next.say('continúa');
+    await next.reply('Copiada');
+    expect([effects, asks(next).at(-1)]).toEqual([effects, 'Borra la carpeta de pruebas']);
+  }
+});
+
+test('what an earlier version has told a phone counts as read there', async () => {
+  const world = newWorld();
+  const history = [
+    { role: 'user', content: '¿Qué queda?', ts: 1, _tg: CHAT, _tgUpdateId: 1, _tgGen: 1, _tgTold: 2 },
+    { role: 'assistant', content: 'La web. ¿La publico?', ts: 2 },
+    { role: 'user', content: 'Mira la carpeta', ts: 3 },
+    { role: 'assistant', content: '¿La borro?', ts: 4 },
+  ];
+  world.disk.setItem('zuvHistory', JSON.stringify(history));
+  const page = await openPage(world);
+  await page.say('Sí');
+  expect(page.told()).toContain('¿La publico?');
 });

@@ -7,11 +7,14 @@ import { esperaPropia } from '../conversations/unanswered.ts';
 import { AUTO_CHAIN_MAX } from '../outcome/ports.ts';
 import { esNotaDeLaApp } from '../outcome/tasks/kinds.ts';
 import { isIdle } from '../turns/runner/chat-state.ts';
+import { isAside } from '../turns/runner/queue/aside.ts';
 import { CHAIN_ENDED } from '../turns/runner/stops/index.ts';
 import { createArrivals } from './arrivals.ts';
+import type { OutboxEntry } from './channels.ts';
 import { type DueReply, dueReplies, restReplies } from './due.ts';
 import type { PhonePorts } from './ports.ts';
 import { createSending } from './sending.ts';
+import { forgetShown, noteOlder, noteShown } from './shown.ts';
 import { waits } from './waits.ts';
 
 /** Why an idle chat does not go on with its task. The screen alone tells it. */
@@ -23,16 +26,29 @@ function endingOf({ panel, hasStopMark }: ChatHost): string | undefined {
 export function createPhones(ports: PhonePorts) {
   const { api, clock, manager } = ports;
   const arrivals = createArrivals(ports);
-  const { add, send, countUncertain, discardUncertain } = createSending(ports);
+  const { add, send, countUncertain, discardUncertain } = createSending(ports, noteSent);
   /** The number of the manager's last turn, when it rested at the last look. */
   let turnsAtRest: number | undefined;
+
+  /** Notes what a phone shows last. While nobody knows, no answer from there is tied to anything. */
+  function noteSent({ chat, words, at }: OutboxEntry, isThere: boolean): void {
+    const host = manager();
+    if (!host) return;
+    const now = clock.now();
+    const known = isThere ? words : undefined;
+    // What the user wrote before a late reply came may still be on its way here.
+    const isLate = now - at > waits.crossing;
+    if (!known || isLate) forgetShown(host.history(), now, chat);
+    if (known) noteShown(host.history(), chat, known, isLate ? now + waits.crossing : now);
+    void host.save();
+  }
 
   /**
    * Puts replies into the outbox, then marks them as told: a kill in between adds the same entries again. True when
    * there was anything.
    */
   function tell(due: DueReply[]): boolean {
-    if (due.length === 0 || !add(due.map(({ id, chat, text }) => ({ id, chat, text })))) return false;
+    if (due.length === 0 || !add(due.map(({ markTold, ...reply }) => reply))) return false;
     for (const { markTold } of due) markTold();
     void send();
     return true;
@@ -43,7 +59,10 @@ export function createPhones(ports: PhonePorts) {
     const ending = endingOf(host);
     const goesOnLater = Boolean(ending || panel._nextTry || esperaPropia(panel));
     const isAtRest = isIdle(host) && (goesOnLater || !panel.queue.some(({ msg }) => esNotaDeLaApp(msg)));
-    if (tell(dueReplies(host.history(), { isAtRest, ending }))) void host.save();
+    const waiting = isAside(host) ? panel.queue.map(({ msg }) => msg) : undefined;
+    if (!tell(dueReplies(host.history(), { isAtRest, ending, waiting }))) return;
+    void host.save();
+    if (waiting?.length) host.saveQueue();
   }
 
   /**
@@ -80,7 +99,17 @@ export function createPhones(ports: PhonePorts) {
     tgReady(): void {
       api.tgReady();
       const host = manager();
-      if (host) tellDue(host);
+      if (!host) return;
+      noteOlder(host.history());
+      tellDue(host);
+    },
+
+    /** Hears that the bridge was off here. Another installation may have spoken to the phones meanwhile. */
+    wasOff(): void {
+      const host = manager();
+      if (!host) return;
+      forgetShown(host.history(), clock.now());
+      void host.save();
     },
 
     turnOver(host: ChatHost): void {

@@ -13,12 +13,16 @@ const REFUSED = 'Telegram rechazó una respuesta: se descarta';
 const DISCARDED = 'Envíos inciertos descartados; no se reenviarán';
 const NOT_DISCARDED = 'No se pudieron descartar todos los envíos inciertos. Inténtalo más tarde';
 
-export type Reply = Pick<OutboxEntry, 'id' | 'chat' | 'text'>;
+export type Reply = Pick<OutboxEntry, 'id' | 'chat' | 'text' | 'words'>;
 
 const SETTLED = 'already_delivered';
 const NO_ANSWER = 'http_0';
 
-export function createSending({ api, clock, toast, showUncertain }: PhonePorts) {
+/** `noteSent` hears what became of a reply: its phone has it, or nobody knows. */
+export function createSending(
+  { api, clock, toast, showUncertain }: PhonePorts,
+  noteSent: (entry: OutboxEntry, isThere: boolean) => void,
+) {
   /** The replies that may have arrived, also while no file takes their names. */
   const _tgSessionQuarantine = new Set<string>();
   /** The replies that the relay did not take at the last try. */
@@ -59,11 +63,13 @@ export function createSending({ api, clock, toast, showUncertain }: PhonePorts) 
     change((outbox) => outbox.map((entry) => (entry.id === id ? { ...entry, ...changes } : entry)));
 
   /** Sets a reply aside that may have arrived. It is not sent again by itself, whatever of this can be stored. */
-  function setAside({ id }: OutboxEntry, sent: number): void {
+  function setAside(entry: OutboxEntry, sent: number): void {
+    const { id } = entry;
     const at = clock.now();
     _tgSessionQuarantine.add(id);
     attempt(() => api.tgOutQuarantine(id));
     note(id, { sent, at, ambiguousAt: at });
+    noteSent(entry, false);
     toast(UNCERTAIN, waits.notice);
     showUncertain();
   }
@@ -79,6 +85,7 @@ export function createSending({ api, clock, toast, showUncertain }: PhonePorts) 
     const hasFailedBefore = failing.delete(id);
     const isRefused = !answer.ok && (answer.permanent || answer.error === 'other_bot');
     if (isRefused) toast(REFUSED, waits.notice);
+    if (answer.ok) noteSent(entry, true);
     if (answer.ok || isRefused) {
       tell(NOT_SENT, failing.size > 0);
       return drop([id]);

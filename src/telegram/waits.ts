@@ -17,6 +17,8 @@ export const waits = {
   /** Before the page looks for replies that an earlier one left, and between two looks. */
   firstReplies: 8_000,
   nextReplies: 2 * MINUTE,
+  /** How long the relay may keep a message to itself, after it was out of reach. */
+  crossing: MINUTE,
   /** Before a message is tried again that the manager's chat could not take; twice as long each time. */
   storeAgain: 2_000,
   storeAgainAtMost: MINUTE,

@@ -23,6 +23,11 @@ export interface TurnRequest {
   convId?: string;
   /** The `_taskExecution` of each task that the turn works on. Their words reach its agent whole. */
   tasks?: string[];
+  /**
+   * Whether others read the chat: its agent then gets no more of the vault than the user names. Without it, the messages
+   * of others tell.
+   */
+  isShared?: boolean;
   /** The rules, always placed last in the prompt. */
   ctxTail?: string;
   /** A review pass, which must not write; a "soft" one would rather not. */

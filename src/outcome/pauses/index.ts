@@ -32,6 +32,8 @@ export interface PausePorts {
 /** A reply that asks the user. */
 export interface AskingAnswer extends TurnEffects {
   text: string;
+  /** What was carried out already, beside the question. */
+  appActions?: readonly string[];
   /** Set by `parkTaskWait`: the reply was dealt with as a wait, and none of its turn's work goes on by itself. */
   _parkedWait?: true;
 }
@@ -74,8 +76,8 @@ export function createPauses(ports: PausePorts, parts: OutcomeParts): Pauses {
     return cards;
   }
 
-  function addLine(host: ChatHost, question: ChatMessage, { requests, cards }: Held, notDone?: string[]): void {
-    const actions = toldAsFailed(notDone);
+  function addLine(host: ChatHost, question: ChatMessage, { requests, cards }: Held, answer: AskingAnswer): void {
+    const actions = [...(answer.appActions ?? []), ...toldAsFailed(answer.notDone)];
     const summary = reviewLine(requests);
     const line = parts.outcome.commitActions(host, question, { actions, summary });
     host.drawLines(question);
@@ -122,7 +124,7 @@ export function createPauses(ports: PausePorts, parts: OutcomeParts): Pauses {
       host.draw(question);
       if (!isStored) host.draw({ role: 'assistant', content: UNSAVED, ts: question.ts });
       reportStored(turn, answer.text, question);
-      attempt(() => addLine(host, question, held, answer.notDone));
+      attempt(() => addLine(host, question, held, answer));
       board.refreshKbAgentPills();
 
       if (note && goOn(turn, note, Boolean(isStored))) return true;

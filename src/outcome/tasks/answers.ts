@@ -12,7 +12,7 @@ import { isGivenAway, setWait } from './holds.ts';
 import { isHeld, isNamed, isVisible, newContinue, taskKey } from './kinds.ts';
 import type { Selection } from './selection.ts';
 import { liftStall } from './stalls.ts';
-import { isYes } from './yes.ts';
+import { hadRead, isYes } from './yes.ts';
 
 /** What tasks have asked the user, in one message. */
 interface Question {
@@ -39,14 +39,11 @@ interface Reply {
   isLastResort: boolean;
 }
 
-function firstReplyAt(history: readonly ChatMessage[], questionAt: number): number {
-  const asked = history[questionAt]?.ts ?? 0;
-  for (let at = questionAt + 1; at < history.length; at++) {
-    const message = history[at];
-    // One that was queued before the question does not answer it.
-    if (message && isVisible(message) && !message._automatic && (message.ts ?? asked) >= asked) return at;
-  }
-  return history.length;
+function firstReplyAt(history: readonly ChatMessage[], question: ChatMessage, questionAt: number): number {
+  const at = history.findIndex(
+    (message, place) => place > questionAt && isVisible(message) && !message._automatic && hadRead(message, question),
+  );
+  return at < 0 ? history.length : at;
 }
 
 /** What tasks have asked the user, by wait group. */
@@ -55,7 +52,7 @@ function questionsOf(history: readonly ChatMessage[], groups: ReadonlySet<string
   for (const [at, message] of history.entries()) {
     const asked = message.waitingForUser ? message._waitGroups?.filter((group) => groups.has(group)) : undefined;
     if (!asked?.length) continue;
-    const question = { message, at, firstReplyAt: firstReplyAt(history, at) };
+    const question = { message, at, firstReplyAt: firstReplyAt(history, message, at) };
     for (const group of asked) questions.set(group, question);
   }
   return questions;
@@ -72,7 +69,7 @@ function answerTo(wait: OpenWait, reply: Reply): string | undefined {
   const { entry, question } = wait;
   const { message, at, cardIds } = reply;
   const asked = entry.createdAt || question.message.ts || 0;
-  if (at < question.at || (message.ts ?? 0) <= asked) return undefined;
+  if (at < question.at || (message.ts ?? 0) <= asked || !hadRead(message, question.message)) return undefined;
   if (!cardIds.every((id) => entry.ids.includes(id))) return undefined;
   const isTied = cardIds.length > 0 || isBound(reply, wait) || asksForCheck(entry.reason);
   const furtherTask = resumeParts(writtenText(message), entry.reason, isTied)?.task;

@@ -44,10 +44,10 @@ export function tasksOfTurn(history: readonly ChatMessage[], replyAt: number): C
 
 /**
  * Whether a message is a bare "continue". That is no task: the message before it is one. Right after a question the
- * same words are a yes to it, and then they say whom they answer.
+ * same words are a yes to it, and then they say whom they answer. From a phone they may be answered alone.
  */
-export const esSoloSigue = ({ text, content, _respondeA }: ChatMessage) =>
-  !_respondeA && SOLO_SIGUE.test(firstText(text, content).trim());
+export const esSoloSigue = ({ text, content, _respondeA, _aside }: ChatMessage) =>
+  !(_respondeA || _aside) && SOLO_SIGUE.test(firstText(text, content).trim());
 
 /** The user's last word, if it is a bare "continue" that no turn has taken yet. */
 export function newContinue(history: readonly ChatMessage[]): ChatMessage | undefined {

@@ -17,8 +17,9 @@ export type Selection = ReturnType<typeof createSelection>;
  * follows it.
  */
 function latestTasks(history: History, isResumed: boolean): ChatMessage[] {
-  // What a card or an agent has brought since, and is done, is not what the user wants to go on with.
-  const isPassedBy: Test = (message) => isResumed && Boolean(message._automatic) && isOver(message);
+  // What a card or an agent has brought since, and is done, is not what the user wants to go on with. Neither is what was
+  // answered alone.
+  const isPassedBy: Test = (message) => isResumed && Boolean(message._automatic || message._aside) && isOver(message);
   const lastTask = history.findLastIndex(
     (message) => isVisible(message) && !esSoloSigue(message) && !isPassedBy(message),
   );

@@ -90,6 +90,19 @@ test.each<[what: string, since: ChatMessage[], tasks: string[], chained?: string
     ['Borra las copias'],
   ],
   [
+    'the question that its phone shows, also when the chat has gone on',
+    [
+      ...[task('Revisa 300 fichas'), said('Van 100. ¿Sigo?', { _tgSeen: { 42: [0] } })],
+      ...[task('Borra la carpeta'), said('¿Seguro?'), user('Sí, adelante', { _tg: '42' })],
+    ],
+    ['Revisa 300 fichas'],
+  ],
+  [
+    'a question that its phone never got',
+    [task('Borra la carpeta'), said('¿Seguro?', { _tgSeen: { 43: [0] } }), user('Sí', { _tg: '42' })],
+    ['Sí'],
+  ],
+  [
     'a question that came while it waited',
     [done('Web'), said('Hecho.'), ...[user('sigue'), said('¿La borro?')].reverse()],
     ['Borra las copias'],

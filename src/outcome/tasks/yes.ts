@@ -80,15 +80,24 @@ function asks({ content, waitingForUser, _unsafe }: ChatMessage): boolean {
 /** Whether the message says yes to a reply, and not to a task that waits. It is a task itself once what asked is done. */
 export const isYes = ({ _respondeA, _waitReplyApplied }: ChatMessage) => Boolean(_respondeA && !_waitReplyApplied);
 
-/** The place of the last reply that the user had read when he wrote this. The message may have waited in the queue. */
-function replyBefore(at: number, history: History): number {
-  const { ts = Number.POSITIVE_INFINITY } = history[at] ?? {};
-  return history.findLastIndex((message, place) => place < at && isReply(message) && (message.ts ?? 0) <= ts);
+/**
+ * Whether the user had read a word of the agent when he wrote a message, which may have waited in the queue. A phone
+ * shows only what was sent to it.
+ */
+export function hadRead({ _tg, ts = Number.POSITIVE_INFINITY }: ChatMessage, word: ChatMessage): boolean {
+  const [from, until] = _tg ? (word._tgSeen?.[_tg] ?? []) : [word.ts ?? 0];
+  return from !== undefined && from <= ts && (until === undefined || ts <= until);
+}
+
+/** The last reply that the user had read when he wrote a message. That may be on its way into the history. */
+export function replyBefore(message: ChatMessage, history: History): ChatMessage | undefined {
+  const at = history.indexOf(message);
+  return history.findLast((reply, place) => (at < 0 || place < at) && isReply(reply) && hadRead(message, reply));
 }
 
 /** Whether the message follows a reply that asks. */
 export function followsQuestion(message: ChatMessage, history: History): boolean {
-  const reply = history[replyBefore(history.indexOf(message), history)];
+  const reply = replyBefore(message, history);
   return reply !== undefined && asks(reply);
 }
 
@@ -112,11 +121,14 @@ export function tieYes(history: History): void {
   const at = history.findLastIndex(isVisible);
   const said = history[at];
   if (!said || said._respondeA || said._duenos || said._reviewCounts || said._taskPending === false) return;
+  if (said._aside === false) return;
   if (!esSoloSigue(said) && !YES.test(writtenText(said).trim())) return;
-  const replyAt = replyBefore(at, history);
-  const reply = history[replyAt];
+  const reply = replyBefore(said, history);
   if (!reply) return;
-  const since = history.slice(replyAt + 1, at).filter(isVisible);
+  const replyAt = history.indexOf(reply);
+  // What was written elsewhere since has nothing to do with what a phone shows.
+  const isOfSameTalk = ({ _tg }: ChatMessage) => !said._tg || _tg === said._tg;
+  const since = history.slice(replyAt + 1, at).filter((message) => isVisible(message) && isOfSameTalk(message));
   // The user may write before a stop has ended its turn. Only a "continue" takes up what he has stopped.
   if (since.some(({ _taskStopped }) => _taskStopped)) return;
   if (!asks(reply) && !isSaidAgain(said, replyAt, history)) return;

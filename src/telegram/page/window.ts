@@ -97,12 +97,15 @@ async function change(wanted: TelegramChange, failed: string): Promise<Answered 
 }
 
 async function save(): Promise<void> {
+  const wasOn = enabled().defaultChecked;
   const state = await change({ enabled: enabled().checked }, 'No se pudo guardar la configuración de Telegram');
   if (!state) return;
   enabled().checked = state.enabled;
   showToast(state.enabled ? 'Telegram activado' : 'Telegram guardado');
+  if (!state.enabled) return;
+  if (!wasOn) outside.phones.wasOff();
   // What was answered while it was off.
-  if (state.enabled) void outside.phones.send();
+  void outside.phones.send();
 }
 
 async function renewKey(): Promise<void> {

@@ -8,7 +8,9 @@ import type { TurnRequest } from '../records.ts';
 
 /** A request whose fields have the types that they claim. Every attempt gets it anew, so nobody changes it. */
 export interface Turn
-  extends Readonly<Pick<TurnRequest, 'reqId' | 'cwd' | 'mode' | 'ctx' | 'model' | 'convId' | 'ctxTail' | 'readOnly'>> {
+  extends Readonly<
+    Pick<TurnRequest, 'reqId' | 'cwd' | 'mode' | 'ctx' | 'model' | 'convId' | 'ctxTail' | 'readOnly' | 'isShared'>
+  > {
   /** The history. Each message is a record, but any of its fields may be missing. */
   readonly messages: readonly ChatMessage[];
   readonly tasks?: readonly string[];

@@ -65,8 +65,8 @@ export interface RunnerPorts extends OutcomePorts {
   cardClaims: CardClaims;
   /** What a reply may do, row by row: their order is that of the effects. */
   directives: readonly Directive[];
-  /** The share of a chat; null for one that is not shared. */
-  shareOf(convId: string | null): object | null;
+  /** Whether others read what is said in a chat. */
+  isShared(convId: string | null): boolean;
   /**
    * What holds in a received chat in place of this user's own prompt and rules; null as long as he has not agreed.
    * He is asked for as long as `mayAsk` says so, and the answer waits for his.

@@ -221,7 +221,7 @@ test('Escape closes the list, then the card, and a Backspace that comes late del
 test('the lists of agents tell where each chat is open, and which somebody else reads', async () => {
   const { page, inside, edit, card } = await open({ k1: {} });
   await inside.evaluate(({ app, workspaces }) => {
-    app.neighbours.share.shareOf = (id) => (id === 'b' ? ({} as never) : null);
+    app.neighbours.share.isShared = (id) => id === 'b';
     // Two projects in one folder.
     const [one, two] = workspaces.workspaceState.WORKSPACES;
     if (one && two) Object.assign(two, { folder: one.folder, panels: ['b'] });

@@ -10,6 +10,7 @@ import type { MainContext } from '../../../bridge/main/context.ts';
 import { instruccionesDelProyecto } from '../../../prompts/main/index.ts';
 import { tellIfTooLong } from '../prompt/open-task.ts';
 import { failureOf, type Turn, type TurnOutcome } from '../turn.ts';
+import { vaultAccess } from '../vault-access.ts';
 import { callAnthropic } from './api.ts';
 import { openingConversation } from './conversation.ts';
 import type { DirectPorts } from './ports.ts';
@@ -47,6 +48,7 @@ export async function _turnoAnthropic(
   const scope: ToolScope = {
     dir: '',
     reqId,
+    mayHave: vaultAccess(turn),
     refusedLast: false,
     stopped: () => stop.signal.aborted || turnoCancelado(reqId),
   };

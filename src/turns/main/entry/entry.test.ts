@@ -117,7 +117,7 @@ test.each([
   const { ask, cuerpoDelTurno } = open();
   expect(await ask(payload)).toMatchObject({ ok: true });
   expect(cuerpoDelTurno.mock.calls).toEqual([
-    [{ messages: [], readOnly: false, modelPinned: false, onProgress: expect.any(Function) }],
+    [{ messages: [], readOnly: false, modelPinned: false, isShared: false, onProgress: expect.any(Function) }],
   ]);
 });
 
@@ -130,7 +130,20 @@ test.each([
   const texts = { reqId: 'full', cwd: '/ws', mode: 'manager', ctx: 'a', model: 'gpt-5.5', convId: 'c', ctxTail: 'z' };
   const fields = { ...texts, messages: historyOf('Hola'), modelPinned: true };
   await ask({ ...fields, readOnly: sent, effort: 'max' });
-  expect(cuerpoDelTurno.mock.calls).toEqual([[{ ...fields, readOnly, onProgress: expect.any(Function) }]]);
+  const turn = { ...fields, readOnly, isShared: false, onProgress: expect.any(Function) };
+  expect(cuerpoDelTurno.mock.calls).toEqual([[turn]]);
+});
+
+test.each<[request: object, isShared: boolean]>([
+  [{ convId: 'c', isShared: false }, false],
+  [{ convId: 'c', isShared: true }, true],
+  [{ convId: 'c', isShared: 0 }, true],
+  [{ convId: 'c' }, false],
+  [{ convId: 'c', messages: [{ role: 'user', content: 'Hola', _shared: true }] }, true],
+])('others may read what a turn with %j says: %s', async (request, isShared) => {
+  const { ask, cuerpoDelTurno } = open();
+  await ask(request);
+  expect(cuerpoDelTurno).toHaveBeenCalledWith(expect.objectContaining({ isShared }));
 });
 
 test('a request that tells only what has changed gets all its messages before anything looks at it, or is refused', async () => {

@@ -129,14 +129,15 @@ test('the next start of the application knows what was cut, and what it had done
 });
 
 test.each([
-  ['Hola', 0],
-  ['Otra cosa', 1],
-])('a cut turn that now asks for %j goes on in its session, or not', (text, forgotten) => {
+  ['Hola', false, 0],
+  ['Otra cosa', false, 1],
+  ['Hola', true, 1],
+])('a cut turn that now asks for %j goes on in its session, or not; shared since: %s', (text, isShared, forgotten) => {
   const first = start();
   first.ask('r');
   const { left, forgetSession } = start(first);
   const messages: ChatMessage[] = [...historyOf(text), { role: 'user', content: 'x', _hidden: true }];
-  void left.keep(turnOf({ reqId: 'r', convId: 'c', messages }), async () => RAN);
+  void left.keep(turnOf({ reqId: 'r', convId: 'c', messages, isShared }), async () => RAN);
   expect(forgetSession).toHaveBeenCalledTimes(forgotten);
 });
 

@@ -174,12 +174,15 @@ export function createLeftTurns(ports: LeftTurnsPorts): LeftTurns {
       const before = earlier?.note;
       const asked = taskOf(messages);
       const task = asked ? claveMsg(asked) : '';
-      // The session knows nothing of what the user has written since.
-      if (before && before.task !== task && !isPass) ports.forgetSession(reqId);
+      // The session knows nothing of what the user has written since, and may know too much for others to read.
+      const isOutdated = before && (before.task !== task || (before.isPrivate && turn.isShared));
+      if (isOutdated && !isPass) ports.forgetSession(reqId);
       const reader = readers.get(convId);
       const known = before ?? (reader?.askedAt === asked?.ts ? reader?.note : undefined);
       const quoted = known?.task === task ? known.quoted : [];
-      const note = { reqId, convId, model, task, startedAt: clock.now(), actions: before?.actions ?? [], quoted };
+      const isPrivate = !turn.isShared || undefined;
+      const [startedAt, actions] = [clock.now(), before?.actions ?? []];
+      const note = { reqId, convId, model, task, isPrivate, startedAt, actions, quoted };
       const current: KeptTurn = { note, state: 'running', askedAt: asked?.ts, isRepeated: earlier !== undefined };
       if (earlier?.state === 'cut' || isPass) current.doneBefore = earlier?.note.actions;
       turns().delete(reqId);
@@ -235,9 +238,11 @@ export function createLeftTurns(ports: LeftTurnsPorts): LeftTurns {
       endDeleted();
       for (const turn of turns().values()) turn.isLeft = true;
       const ofChats = [...turns().values()].filter(({ note }) => !isOfPass(note));
-      return ofChats.map(({ note: { task: _task, quoted: _quoted, ...note }, state, askedAt, progress }) => {
-        return { ...note, state, askedAt, progress };
-      });
+      return ofChats.map(
+        ({ note: { task: _task, quoted: _quoted, isPrivate: _isPrivate, ...note }, state, askedAt, progress }) => {
+          return { ...note, state, askedAt, progress };
+        },
+      );
     },
 
     answerOf(reqId) {

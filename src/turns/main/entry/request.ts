@@ -22,6 +22,10 @@ export function withAllMessages(send: Send, messagesSince: EntryPorts['messagesS
   };
 }
 
+/** Whether others may read the reply. Who does not tell, as a loop or another program, can only have received the chat. */
+const mayBeShared = ({ isShared, messages }: Fields) =>
+  isShared === undefined ? recordsOf(messages).some(({ _shared }) => _shared) : isShared !== false;
+
 const givenText = (value: unknown) => textOf(value) || undefined;
 
 export function turnFrom(request: Fields, tell: (event: ProgressEvent) => void): Turn {
@@ -36,6 +40,7 @@ export function turnFrom(request: Fields, tell: (event: ProgressEvent) => void):
     model: givenText(request.model),
     convId: givenText(request.convId),
     ctxTail: givenText(request.ctxTail),
+    isShared: mayBeShared(request),
     // An odd value errs towards not writing.
     readOnly: request.readOnly === 'soft' ? 'soft' : Boolean(request.readOnly),
     modelPinned: Boolean(request.modelPinned),

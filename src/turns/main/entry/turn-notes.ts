@@ -22,6 +22,8 @@ export interface TurnNote extends Pick<LeftTurn, 'reqId' | 'convId' | 'startedAt
   task: string;
   /** The hashes of directives, as in `RunProgress`. */
   quoted: string[];
+  /** Nobody else read the chat then, so that its session may hold the whole vault. */
+  isPrivate?: boolean;
   /** For a pass: its loop has heard how it ended, and keeps that itself. */
   isAnswered?: boolean;
 }
@@ -66,6 +68,7 @@ export function createTurnNotes({ services: { fs }, profile }: MainContext): Tur
           startedAt: numberOf(note.startedAt),
           actions: textsIn(note.actions),
           quoted: textsIn(note.quoted),
+          isPrivate: note.isPrivate === true || undefined,
           isAnswered: note.isAnswered === true || undefined,
         }))
         .filter(({ reqId, convId }) => reqId && convId),

@@ -13,7 +13,7 @@ import { waits } from '../../waits.ts';
 import { openTaskBefore } from '../prompt/open-task.ts';
 import { hasActed, stopped, type Turn, type TurnOutcome, type TurnPrompt } from '../turn.ts';
 import type { HousesPorts } from './ports.ts';
-import { accountOf, claudeRunOf } from './runs.ts';
+import { accountOf, claudeRunOf, sharedMark } from './runs.ts';
 
 /**
  * Tells whether Codex ran, for a skill can run it without a command that shows it. Every agent of the computer shares
@@ -52,7 +52,7 @@ async function ask(context: MainContext, ports: HousesPorts, turn: Turn, prompt:
   const askInFull = () => ports.claudePrompt({ ...run, prompt: prompt.convo + prompt.directive });
   if (turn.readOnly || ports.compat.casaCompat(model)) return askInFull();
 
-  const fp = sha256Hex([turn.mode, prompt.folder, prompt.lang, prompt.instructions].join('|'));
+  const fp = sha256Hex([turn.mode, prompt.folder, prompt.lang, prompt.instructions, ...sharedMark(turn)].join('|'));
   const cuenta = accountOf('claude');
 
   /** Goes on in the chat's previous session. Nothing when the whole prompt must go. */

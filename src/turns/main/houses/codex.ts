@@ -17,7 +17,7 @@ import { openTaskBefore } from '../prompt/open-task.ts';
 import { traceResume } from '../resume-trace.ts';
 import { hasActed, stopped, type Turn, type TurnOutcome, type TurnPrompt, turnFailure } from '../turn.ts';
 import type { HousesPorts } from './ports.ts';
-import { accountOf, codexRunOf } from './runs.ts';
+import { accountOf, codexRunOf, sharedMark } from './runs.ts';
 import { noteDigests, unseenMessages, unseenNotes } from './saved-thread.ts';
 
 type InChain = (turn: Turn, run: () => Promise<TurnOutcome>) => Promise<TurnOutcome>;
@@ -78,7 +78,7 @@ export async function runCodexTurn(
   const { convId, reqId, messages } = turn;
   const call = codexRunOf(turn, prompt);
   const sys = ports.setting.systemString(turn.mode, prompt.lang, prompt.instructions);
-  const setting = [call.model ?? ports.models.codexConfigModelId(), prompt.folder, sys].join('|');
+  const setting = [call.model ?? ports.models.codexConfigModelId(), prompt.folder, sys, ...sharedMark(turn)].join('|');
   // A leased account binds its thread by itself, which therefore outlives a restart.
   const signIn = subscriptionProviderIsActive('codex') ? 'suscripcion' : ports.signIn.codexAuthGen();
   const owner = { fp: sha256Hex(`${setting}|${signIn}`), cuenta: accountOf('codex') };

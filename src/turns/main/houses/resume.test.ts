@@ -61,14 +61,20 @@ async function openChat(house: House, world: World = createWorld(), service?: Ac
   return { world, cli, continuation: agents.continuation, signIns, messages, answer, say, lastRun, diagnosis };
 }
 
-test.each(['claude', 'codex'] as const)('a session of %s that goes on is told the open task again', async (house) => {
-  const { say, messages, continuation } = await openChat(house);
+/** The ends of the CLIs whose session the next turn may continue. */
+function exitsOf(continuation: Awaited<ReturnType<typeof openChat>>['continuation']): unknown[] {
   const exits: unknown[] = [];
   const { apuntaCruce } = continuation;
   continuation.apuntaCruce = (convId, run, ...rest) => {
     apuntaCruce(convId, run, ...rest);
     exits.push(run.cerrado);
   };
+  return exits;
+}
+
+test.each(['claude', 'codex'] as const)('a session of %s that goes on is told the open task again', async (house) => {
+  const { say, messages, continuation } = await openChat(house);
+  const exits = exitsOf(continuation);
   await say('Ordena la casa. NUNCA toques la carpeta legal');
   await Promise.all(exits);
   const openTask = messages.slice(0, 1);
@@ -76,6 +82,20 @@ test.each(['claude', 'codex'] as const)('a session of %s that goes on is told th
     /^\[The open task: .*\]\nUser: Ordena la casa\. NUNCA toques la carpeta legal\n\n\[Recent conversation\]\nUser: Sigue/,
   );
 });
+
+test.each(['claude', 'codex'] as const)(
+  'a session of %s that may hold the whole vault ends when others read the chat',
+  async (house) => {
+    const { say, cli, continuation } = await openChat(house);
+    const exits = exitsOf(continuation);
+    for (const isShared of [false, true, true]) {
+      await say('Sigue', { isShared });
+      await Promise.all(exits);
+    }
+    const [alone, shared, next] = cli.runs('turn').map(({ session }) => session);
+    expect([shared === alone, next === shared]).toEqual([false, true]);
+  },
+);
 
 describe('Codex', () => {
   test('a thread gets the new message, what changed and the rules, and every tenth time every note', async () => {

@@ -8,6 +8,11 @@ import type { Turn, TurnPrompt } from '../turn.ts';
 /** The leased account; 0 without a leased credential. */
 export const accountOf = (house: CliHouse): number => Number(credencialDeProveedor(house)?.account_id) || 0;
 
+/**
+ * Binds a session of a chat that others read. One from before that may hold the whole vault, and is not continued there.
+ */
+export const sharedMark = ({ isShared }: Turn): string[] => (isShared ? ['shared'] : []);
+
 export function claudeRunOf(turn: Turn, prompt: TurnPrompt): Omit<ClaudeRun, 'prompt'> {
   const { reqId, mode, model = '', onProgress, readOnly } = turn;
   const { folder, shownName, lang, carpetaDocs } = prompt;

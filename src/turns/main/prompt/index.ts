@@ -80,7 +80,7 @@ export function createCliRoad({ services }: MainContext, ports: CliRoadPorts): {
 
     const langNote = languageNote(lang);
     const noteA = folderNote(folder) + modelNote(shownName) + identityNote;
-    const { noteB, vaultInjected } = vaultBlock(ports.vault, turn, [...openTask, ...recent]);
+    const { noteB, vaultInjected } = vaultBlock(ports.vault, turn, openTask, [...openTask, ...recent]);
     const noteC = ctx ? `\n\n${ctx}` : '';
     const tailT = ctxTail ? `\n\n${withoutSentinels(ctxTail)}` : '';
     // The warning comes first: the agent must know of the review before it plans.

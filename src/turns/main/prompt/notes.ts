@@ -3,11 +3,14 @@ import { join } from 'node:path';
 import type { CompatModel } from '../../../agents/main/claude/index.ts';
 import { APP_NAME } from '../../../base/product.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
+import { KEPT_PROJECT } from '../../../vault/kept.ts';
 import type { CredentialVault } from '../../../vault/main/index.ts';
+import { namesIn, partOf, valuesIn, vaultOrWhy } from '../../../vault/views.ts';
 import { dataRoot } from '../../../workspaces/main/index.ts';
 import { currentLang, type LanguageMandate } from '../../language.ts';
 import { contentOf } from '../../transcript.ts';
 import type { Turn, TurnPrompt } from '../turn.ts';
+import { type VaultAccess, vaultAccess } from '../vault-access.ts';
 
 const LANGUAGE_NAMES = { ENGLISH: 'English', SPANISH: 'Spanish' };
 
@@ -88,25 +91,72 @@ const memoryNote = (root: string): string =>
     'listing.',
   );
 
-export type VaultListings = Pick<CredentialVault, 'vaultSnapshot' | 'vaultIndex'>;
+/** How a value comes that the user has to name. */
+const BY_NAME =
+  'The value of one comes once the user has named it. When a task needs one, ask for it by its full name in the question ' +
+  'itself, as in "May I use «NAME»?": with a yes it comes with the next turn.';
+
+const sharedValuesNote = (listing: string): string =>
+  note(
+    'CREDENTIALS THAT THE USER HAS NAMED, decrypted for you. Use them for the work, and write no value into your reply:',
+    `other people may read this chat.\n${listing}\n`,
+  );
+
+const sharedNamesNote = (listing: string): string =>
+  note(
+    'VAULT (encrypted credential store) holds these entries. You get only their names, because other people may read',
+    `this chat:\n${listing}\n${BY_NAME} Never claim that the vault is unreadable.`,
+  );
+
+const keptNote = (listing: string): string =>
+  note(`Values that were deleted from the vault or replaced stay there for 30 days:\n${listing}\n${BY_NAME}`);
+
+export type VaultListings = Pick<CredentialVault, 'loadVault'>;
 
 const VAULT_TRIGGER =
   /\b(?:api|key|token|secret|password|passwd|login|creden[tc]ial|ssh|deploy|despliegue|server|servidor|vps|vault|oauth|bearer|access[_-]?key)\b|\.env\b|\bcontraseñ\w/i;
 
+/** Whether the prompt may need values. What the other side of a shared chat says needs none. */
+const needsValues = ({ mode }: Turn, recent: readonly ChatMessage[]) =>
+  mode === 'manager' || recent.some((message) => !message._shared && VAULT_TRIGGER.test(contentOf(message)));
+
 /**
- * What the prompt says of the vault. Its values go only into one that may need them; every other gets the names. What
- * the other side of a shared chat says needs none: the reply would take them there.
+ * What the prompt says of the vault: names, then values. Those go only into one that may need them, and what
+ * `vaultAccess` closes into none.
  */
+function vaultNotes(
+  { loadVault }: VaultListings,
+  turn: Turn,
+  openTask: readonly ChatMessage[],
+  recent: readonly ChatMessage[],
+): [names: string, values: string] {
+  const { isShared, readOnly } = turn;
+  const isNeeded = !isShared && readOnly !== true && needsValues(turn, recent);
+  const [namesNote, valuesNote] = isShared ? [sharedNamesNote, sharedValuesNote] : [vaultNamesNote, vaultValuesNote];
+  const vault = vaultOrWhy(loadVault);
+  if (typeof vault === 'string') return isNeeded ? ['', valuesNote(vault)] : [namesNote(vault), ''];
+
+  const mayHave = vaultAccess(turn, openTask);
+  const isKept = (project: string) => !isShared && project === KEPT_PROJECT;
+  const isGiven: VaultAccess = (project, name) =>
+    readOnly !== true && (isNeeded || isShared || isKept(project)) && mayHave(project, name);
+  const given = partOf(vault, isGiven);
+  const others = partOf(vault, (project, name) => !isGiven(project, name));
+  const names = partOf(others, (project) => !isKept(project));
+  const kept = partOf(others, isKept);
+  return [
+    (names.size > 0 ? namesNote(namesIn(names)) : '') + (kept.size > 0 ? keptNote(namesIn(kept)) : ''),
+    given.size > 0 ? valuesNote(valuesIn(given)) : '',
+  ];
+}
+
 export function vaultBlock(
   vault: VaultListings,
-  { mode, readOnly }: Turn,
+  turn: Turn,
+  openTask: readonly ChatMessage[],
   recent: readonly ChatMessage[],
 ): Pick<TurnPrompt, 'noteB' | 'vaultInjected'> {
-  const isManager = mode === 'manager';
-  const vaultInjected =
-    readOnly !== true &&
-    (isManager || recent.some((message) => !message._shared && VAULT_TRIGGER.test(contentOf(message))));
-  const block = vaultInjected ? vaultValuesNote(vault.vaultSnapshot()) : vaultNamesNote(vault.vaultIndex());
-  const root = isManager && dataRoot.zuvRootPath;
-  return { vaultInjected, noteB: root ? block + memoryNote(root) : block };
+  const [names, values] = vaultNotes(vault, turn, openTask, recent);
+  const root = turn.mode === 'manager' && dataRoot.zuvRootPath;
+  return { vaultInjected: values !== '', noteB: names + values + (root ? memoryNote(root) : '') };
 }

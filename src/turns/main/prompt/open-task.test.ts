@@ -36,6 +36,17 @@ test.each<[what: string, history: ChatMessage[], tasks: string[] | undefined, op
     ['A', '¿Borro la vieja?', 'Sí'],
   ],
   [
+    "a phone's answer with the question that the phone showed then",
+    [
+      task('A'),
+      said('¿Borro la vieja?', { waitingForUser: true, _tgSeen: { 42: [1, 4] } }),
+      said('¿Borro todas?', { waitingForUser: true }),
+      user('Sí', { _tg: '42', ts: 3, _respondeA: ['A'], _waitReplyApplied: true }),
+    ],
+    ['A'],
+    ['A', '¿Borro la vieja?', 'Sí'],
+  ],
+  [
     'a yes with what it was said to',
     [task('A'), said('Hecho. ¿La publico?'), said('…', { _hidden: true }), task('Adelante', { _respondeA: ['A'] })],
     ['Adelante'],

@@ -3,7 +3,7 @@
 import { saysFull } from '../../../accounts/failures/refusals.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
 import { isNamed, isVisible } from '../../../outcome/tasks/kinds.ts';
-import { isReply, isYes } from '../../../outcome/tasks/yes.ts';
+import { hadRead, isReply, isYes } from '../../../outcome/tasks/yes.ts';
 import { contentOf, serialize } from '../../transcript.ts';
 import { hasActed, type Turn, type TurnFailure } from '../turn.ts';
 import { MAX_CHARS } from './window.ts';
@@ -31,7 +31,8 @@ function editsOf(task: ChatMessage, messages: Messages): ChatMessage[] {
 /** The reply that a message answers: one that holds its task, or the last one before a yes. */
 function questionOf(message: ChatMessage, messages: Messages): ChatMessage[] {
   if (!message._respondeA) return [];
-  const isQuestion = isYes(message) ? isReply : ({ waitingForUser }: ChatMessage) => Boolean(waitingForUser);
+  const isQuestion = (one: ChatMessage) =>
+    hadRead(message, one) && (isYes(message) ? isReply(one) : Boolean(one.waitingForUser));
   const question = messages.slice(0, messages.indexOf(message)).findLast(isQuestion);
   return question ? [question] : [];
 }

@@ -8,7 +8,7 @@ import type { ChatMessage, QueuedMessage } from '../../../conversations/records.
 import { cardFinder } from '../../../outcome/tasks/cards.ts';
 import type { Parts, QueueCommit } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
-import { correctionOf } from './correction.ts';
+import { withNotes } from './notes.ts';
 import { sortWaiting } from './order.ts';
 
 const CONFLICT =
@@ -125,7 +125,7 @@ export function createCommit({ board, logError, toast }: RunnerPorts, parts: Par
       msg._qid ??= newQueueId();
       if ([...history, ...entered].some(({ _qid }) => _qid === msg._qid)) continue;
       makeTask(msg, batchId);
-      entered.push(...correctionOf(board, msg), msg);
+      entered.push(...withNotes(board, msg, history));
     }
     if (includeInstruction && entered.length > 0) entered.unshift({ role: 'user', content: WAITED, _system: true });
     history.push(...entered);

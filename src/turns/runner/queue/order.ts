@@ -68,7 +68,7 @@ export function sortWaiting(
   const isBehind = ({ _afterStop, ts = 0 }: QueuedMessage) =>
     failures.some((at) => ts <= (_afterStop ? endBefore(history, at) : (history[at]?.ts ?? 0)));
   // Cards and agents bring tasks of their own.
-  const isHeld = ({ msg }: QueueEntry) => !msg._automatic && Boolean(msg._atRest || isBehind(msg));
+  const isHeld = ({ msg }: QueueEntry) => Boolean(msg._atRest) || (!msg._automatic && isBehind(msg));
   return { next: owed.filter((entry) => !isHeld(entry)), held: owed.filter(isHeld) };
 }
 
@@ -99,9 +99,15 @@ export function tellHeld(host: ChatHost, parts: Pick<Parts, 'tasks'>): boolean {
   return isHeld;
 }
 
-/** Leaves what the user wrote to his next word, also after a restart. Cards and agents go on. */
-export function holdBack(host: ChatHost, parts: Pick<Parts, 'tasks'>): void {
-  for (const { msg } of host.panel.queue) if (!msg._automatic) msg._atRest = true;
+/**
+ * Leaves what the user wrote to his next word, also after a restart. Cards and agents go on. `isStopped`: he had stopped
+ * the chat.
+ */
+export function holdBack(host: ChatHost, parts: Pick<Parts, 'tasks'>, isStopped = false): void {
+  for (const { msg } of host.panel.queue) {
+    if (!msg._automatic) msg._atRest = isStopped ? 'stopped' : (msg._atRest ?? true);
+    else if (isStopped) delete msg._atRest;
+  }
   host.saveQueue();
   tellHeld(host, parts);
 }

@@ -13,6 +13,7 @@ import { leaveInQueue } from '../../../outcome/directives/waiting.ts';
 import { isTooMany, letGoOn, waitsForUser } from '../../../outcome/relays.ts';
 import { isVisible } from '../../../outcome/tasks/kinds.ts';
 import { isSentAgain } from '../../../outcome/tasks/sent-again.ts';
+import { hadRead } from '../../../outcome/tasks/yes.ts';
 import { t } from '../../../ui/strings.ts';
 import { contentWith } from '../../attachment-note.ts';
 import { AGENTS_PAUSED, PAUSED_NOTICE_MS } from '../../paused.ts';
@@ -20,8 +21,9 @@ import { renewBudget, stuckReset } from '../budget.ts';
 import { isCut, isIdle, isVeryLong } from '../chat-state.ts';
 import type { Delivery, Parts, SendResult } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
-import { correctionOf } from './correction.ts';
+import { setAside } from './aside.ts';
 import { leaveQueue, removeEntry } from './leaving.ts';
+import { withNotes } from './notes.ts';
 import { endsOnFailure, letFollow, sortWaiting } from './order.ts';
 
 const STILL_OPENING = 'El chat aún se está abriendo.';
@@ -52,10 +54,13 @@ const chatOf = ({ convId, _layoutConvId }: LiveChat) => convId || _layoutConvId 
 
 const isOpening = ({ _cargandoConv, _layoutConvId }: LiveChat) => Boolean(_cargandoConv || _layoutConvId);
 
-/** The agent's last word is a question. */
-function isAsked(history: readonly ChatMessage[]): boolean {
+/** Whether the last word that the user had read when he wrote this is a question of the agent. */
+function isAsked(message: ChatMessage, history: readonly ChatMessage[]): boolean {
+  const { _tg } = message;
+  // A phone shows what was written on it, and the agent's words that were sent to it.
+  const isShown = (one: ChatMessage) => !_tg || (one.role === 'assistant' ? hadRead(message, one) : one._tg === _tg);
   const last = history.findLast(
-    (message) => !message._hidden && !message._shared && !message._lineaRevisar && !_esAviso(message),
+    (one) => !one._hidden && !one._shared && !one._lineaRevisar && !_esAviso(one) && isShown(one),
   );
   return last?.role === 'assistant' && Boolean(last.waitingForUser);
 }
@@ -108,7 +113,9 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
     const { kbCard, _injected } = message;
     const { panel } = host;
     const history = host.history();
-    const cut = isCut(host, parts) ? history.findLast(isVisible) : undefined;
+    // What is answered alone has nothing go before it that was stopped.
+    const isAlone = wasStopped && message._aside;
+    const cut = !isAlone && isCut(host, parts) ? history.findLast(isVisible) : undefined;
     // Nothing in the queue moves by itself, and what the user says now may be about that.
     const isUsersTurn = !_injected && (wasStopped || endsOnFailure(history) || waitsForUser(host));
     return hasToWait({
@@ -119,7 +126,7 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
       isSameTask: Boolean(
         cut && (kbCard ? parts.tasks.taskCardIds([cut], true).includes(kbCard) : isSentAgain(message, cut)),
       ),
-      isAnswer: !_injected && isAsked(history),
+      isAnswer: !_injected && isAsked(message, history),
     });
   }
 
@@ -147,7 +154,7 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
     const { panel } = host;
     const history = host.history();
     // A card's task may have waited for its chat to open.
-    const entered = [...correctionOf(board, entry.msg), entry.msg];
+    const entered = withNotes(board, entry.msg, history);
     history.push(...entered);
     // This gives a new chat its name, under which page storage keeps the message until the disk has it.
     const isPutOff = host.keys().turn && isVeryLong(history);
@@ -208,12 +215,14 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
       return { sent: false, reason: 'not_ready' };
     }
     if (!isUsers && wasStopped) return { sent: false, reason: 'user_stopped' };
+    const message = messageOf(text, attachments, delivery);
+    const entry = { msg: message };
+    // Before the stop is lifted: the page may end in between.
+    if (isUsers) setAside(message, host, wasStopped, parts);
     if (isUsers) {
       stuckReset(host);
       parts.stops.clearUserStopped(host);
     }
-    const message = messageOf(text, attachments, delivery);
-    const entry = { msg: message };
     const needsUser = isTooMany(message._relevos ?? 0);
     if (needsUser) makePlace(host);
     else if (isIdle(host)) renewBudget(host);
@@ -229,7 +238,7 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
     if (!delivery) host.clearDraft();
     if (parts.web.webExecutionBlocked()) toast(AGENTS_PAUSED, PAUSED_NOTICE_MS);
     if (isUsers && letGoOn(host)) host.saveQueue();
-    if (isUsers) letFollow(host);
+    if (isUsers && !message._aside) letFollow(host);
     attempt(() => delivery?.entered?.());
     return isQueued ? goOn(host) : run(host, entry, !isUsers);
   }

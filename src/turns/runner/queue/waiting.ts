@@ -8,8 +8,8 @@ import { hasWorkLeft, isCut } from '../chat-state.ts';
 import type { Parts, Queue } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import { newQueueId } from './commit.ts';
-import { correctionOf } from './correction.ts';
 import { discardEntry, leaveQueue } from './leaving.ts';
+import { withNotes } from './notes.ts';
 import { tellHeld } from './order.ts';
 
 const IN_PROCESS = 'Ese mensaje ya se está procesando';
@@ -63,7 +63,7 @@ export function createWaiting(ports: RunnerPorts, parts: Parts): Pick<Queue, 'st
       const owners = ownersOf(host);
       if (owners.length > 0) msg._duenos = owners;
       host.releaseQueued(entry);
-      host.history().push(...correctionOf(board, msg), msg);
+      host.history().push(...withNotes(board, msg, host.history()));
       if (owners.length > 0) host.history().push({ role: 'user', content: STEER_NOTE, _system: true });
       void leaveQueue(host, entry);
       const { busy, _finalizing, reqId } = panel;

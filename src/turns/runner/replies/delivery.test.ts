@@ -239,7 +239,7 @@ test("in a chat that another user shared, that user's rules hold, and what is ne
       },
       runNnCheck: () => void calls.push(['runNnCheck']),
     },
-    { shareOf: () => ({}), shareSyncNow: () => calls.push(['shareSyncNow']) },
+    { isShared: () => true, shareSyncNow: () => calls.push(['shareSyncNow']) },
   );
   panel._ownerRules = ['Menos de 50 palabras'];
   await reply('Hecho');

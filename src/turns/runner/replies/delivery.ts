@@ -20,7 +20,7 @@ const NO_REVIEW = 'innegociable incumplido: la revisión cruzada obligatoria no 
 const SHARE_SYNC_MS = 500;
 
 export function createDelivery(ports: RunnerPorts, parts: Parts) {
-  const { api, clock, isWeb, onNextFrame, shareOf } = ports;
+  const { api, clock, isShared, isWeb, onNextFrame } = ports;
   const compose = composer(parts);
   const addLines = createDoneLine(ports, parts);
   const saveReply = createLineSave(ports);
@@ -81,7 +81,7 @@ export function createDelivery(ports: RunnerPorts, parts: Parts) {
   }
 
   function lookOver({ host, chatKey, text }: JudgedReply, message: ChatMessage, asked: string): void {
-    if (shareOf(chatKey)) clock.after(SHARE_SYNC_MS, () => void attempt(() => ports.shareSyncNow?.()));
+    if (isShared(chatKey)) clock.after(SHARE_SYNC_MS, () => void attempt(() => ports.shareSyncNow?.()));
     // The rules of the user who shared it have been applied already.
     if (!host.panel._ownerRules) attempt(() => parts.outcome.runNnCheck(host, message, text, asked));
     attempt(() =>

@@ -13,7 +13,7 @@ import { saidBy, withQuestions } from './reply-text.ts';
 
 export function createReplies(ports: RunnerPorts, parts: Parts): Replies {
   const endCut = createCut(ports, parts);
-  const read = createReading(ports, parts);
+  const { read, keepCredentials } = createReading(ports, parts);
   const judge = createJudging(parts);
   const repair = createRepair(ports, parts);
   const deliver = createDelivery(ports, parts);
@@ -31,7 +31,9 @@ export function createReplies(ports: RunnerPorts, parts: Parts): Replies {
       if (!turn.owns()) return 'over';
       turn.host.panel._sentBack = null;
       if (request(answer.text).length > 0) {
-        const asking = { ...answer, text: withQuestions(answer.text, true) };
+        const kept = await keepCredentials(turn, answer);
+        if (!kept) return 'over';
+        const asking = { ...kept, text: withQuestions(kept.text, true) };
         if ((await parts.pauses.parkTaskWait(turn, asking)) || !turn.owns()) return 'over';
         if (asking._parkedWait) return 'closing';
       }

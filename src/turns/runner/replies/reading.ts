@@ -1,18 +1,19 @@
 // The first stage of a finished reply: its directives are carried out, and what the chat will show of it is known.
 import { attempt, attemptAsync } from '../../../base/answer.ts';
-import { chainDedupeDirectives, chainDirectives } from '../../../outcome/chain.ts';
+import { CHAIN_DIRS, chainDedupeDirectives, chainDirectives } from '../../../outcome/chain.ts';
 import type { TurnCompletion } from '../../../outcome/completion.ts';
 import { directiveNames } from '../../../outcome/directive-names.ts';
 import { brokenOff, notCarriedOut, noteOutcome } from '../../../outcome/directives/outcomes.ts';
 import { limpiaColaAbierta } from '../../../outcome/marks.ts';
+import type { AskingAnswer } from '../../../outcome/pauses/index.ts';
 import type { Directive, ReplyTurn } from '../../../outcome/reply-outcome.ts';
 import type { ChatTurn } from '../../../outcome/turn.ts';
-import { visible } from '../../../outcome/visible.ts';
+import { replaceOutsideCode, visible } from '../../../outcome/visible.ts';
 import type { RanTurn } from '../../records.ts';
 import type { Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import type { Reply } from './reply.ts';
-import { hasRealContent } from './reply-text.ts';
+import { hasRealContent, withQuestions } from './reply-text.ts';
 
 /** Tells of the directives that nobody took. `broken` are the names of those whose row has ended in a fault. */
 function tellLeft(text: string, names: ReadonlySet<string>, broken: ReadonlySet<string>, turn: ReplyTurn): void {
@@ -50,12 +51,44 @@ function endsItsPlan({ plan, states, doneIds }: TurnCompletion): boolean {
   return Boolean(plan && cardId && doneIds.includes(cardId));
 }
 
+/** The directive whose words are in no chat: a reply that waits for the user would take a credential with it. */
+const KEEPS = 'vault_set';
+
 export function createReading({ cardClaims, directives, nuevaClaveLinea }: RunnerPorts, parts: Parts) {
+  const openReply = (begun: ChatTurn, answer: RanTurn) => ({
+    ...begun,
+    answer,
+    lineKey: nuevaClaveLinea(begun.host.keys().doneLine),
+    outcomes: new Map(),
+  });
+
+  /**
+   * Stores the credentials of a reply that asks the user something. Answers the reply without them, and with what became
+   * of them. Nothing when the turn ended meanwhile.
+   */
+  async function keepCredentials(begun: ChatTurn, answer: RanTurn): Promise<AskingAnswer | undefined> {
+    const rows = directives.filter(({ names }) => names.includes(KEEPS));
+    if (rows.length === 0 || !directiveNames(answer.text).has(KEEPS)) return answer;
+    const without = (isOut: (name: string) => boolean) =>
+      replaceOutsideCode(answer.text, CHAIN_DIRS, (written, name = '') => (isOut(name.toLowerCase()) ? '' : written));
+    const turn = openReply({ ...begun, actions: [] }, answer);
+    const { actions, host, owns } = turn;
+    // Should the turn end here, the user still reads what it asks.
+    const text = withQuestions(without((name) => name !== KEEPS));
+    if (!(await parts.checkpoints.preserveDirectiveIntent(turn, text, answer)) || !owns()) return undefined;
+    const left = await carryOut(rows, chainDedupeDirectives(text, host.panel), turn);
+    if (left === undefined || !owns()) return undefined;
+    if (!(await parts.checkpoints.settleDirectiveIntent(turn, actions, { ...answer, text })) || !owns())
+      return undefined;
+    const appActions = [...actions, ...(host.panel._directiveRepeats ?? [])];
+    return { ...answer, text: without((name) => name === KEEPS), appActions };
+  }
+
   /** Reads a reply. Nothing when the turn ended meanwhile. */
-  return async function read(begun: ChatTurn, answer: RanTurn): Promise<Reply | undefined> {
+  async function read(begun: ChatTurn, answer: RanTurn): Promise<Reply | undefined> {
     const { host, actions, owns } = begun;
     host.panel._cortesExternos = 0;
-    const turn = { ...begun, answer, lineKey: nuevaClaveLinea(host.keys().doneLine), outcomes: new Map() };
+    const turn = openReply(begun, answer);
     if (!(await parts.checkpoints.preserveDirectiveIntent(turn, answer.text, answer)) || !owns()) return undefined;
 
     attempt(() => cardClaims.kbReclamaHechas(turn));
@@ -87,5 +120,7 @@ export function createReading({ cardClaims, directives, nuevaClaveLinea }: Runne
       hasReported: progress.hasMoved,
       isCredibleEnd: completion.complete && (summary !== '' || endsItsPlan(completion)),
     };
-  };
+  }
+
+  return { read, keepCredentials };
 }

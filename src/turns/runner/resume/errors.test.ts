@@ -18,6 +18,7 @@ test.each<[name: string, history: ChatMessage[], restart: number, resumable: Ret
   ['one that is marked', [TASK, { ...CUT, _unsafe: true }], -1, 'unsafe'],
   ['one whose card was given up since', [TASK, { ...CUT, appRk: 'a|1' }], -1, 1],
   ['one whose cards were all taken back', [{ ...TASK, _taskRetired: true }, CUT], -1, 1],
+  ['one that the user had stopped', [{ ...TASK, _taskStopped: true }, CUT], -1, 1],
   ['a limit, which has a wait of its own', [TASK, LIMIT], -1, 1],
   ['an error of the task itself', [TASK, said('⚠ Falta el fichero')], -1, 1],
   ['an error after an answer', [TASK, said('Hecho'), CUT], -1, undefined],

@@ -27,7 +27,8 @@ export function restartErrorAt(history: readonly ChatMessage[]): number {
   if (error.appRk) return -1;
   const isCut = INTERRUPTION.test(error.content) && !LIMIT.test(error.content);
   const task = history[lastSaid(history, at)];
-  return isCut && task?.role === 'user' && !task._taskRetired ? at : -1;
+  const isOwed = task?.role === 'user' && !task._taskRetired && !task._taskStopped;
+  return isCut && isOwed ? at : -1;
 }
 
 /** The place of the last error of a task, however often it was tried. "unsafe": one of the tries may have acted. */

@@ -103,6 +103,7 @@ export function createRequests(ports: RunnerPorts, parts: Parts) {
       mode: host.mode,
       model: panel._turnModel,
       convId: chatKey ?? `panel:${reqId}`,
+      isShared: ports.isShared(chatKey),
       effort: ESFUERZO_FIJO,
       t0,
       modelPinned,

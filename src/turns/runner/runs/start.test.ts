@@ -94,7 +94,8 @@ test('a try of the same task keeps what the task has spent, a new start of the u
 test('the request names the chat, its model, its time and its words', async () => {
   const ownersWords = async () => ({ prompt: 'Sé breve', rules: ['Sin emojis'] });
   const rules = { active: () => [], tail: (owners = ['own']) => `ZUV rules: ${owners}` };
-  const { start, host, panel, clock, asked } = chatWithTask({ ownersWords, rules });
+  const isShared = (convId: string | null) => convId === 'c1';
+  const { start, host, panel, clock, asked } = chatWithTask({ ownersWords, rules, isShared });
   host.context = async () => 'ZUV knows';
   Object.assign(panel, { model: 'gpt-5', _t0: clock.now() - 59_000 });
   start();
@@ -102,6 +103,7 @@ test('the request names the chat, its model, its time and its words', async () =
   expect(asked[0]?.request).toMatchObject({
     reqId: panel.reqId,
     convId: 'c1',
+    isShared: true,
     model: 'gpt-5',
     modelPinned: true,
     t0: clock.now() - 59_000,

@@ -14,6 +14,7 @@ import { PLAN_LARGO } from '../../../plans/index.ts';
 import { hasOpenTask } from '../chat-state.ts';
 import type { Parts, Stops } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
+import { isAsideOver } from '../queue/aside.ts';
 import { holdBack } from '../queue/order.ts';
 import { createRecovery } from './recovery.ts';
 import { createResting } from './resting.ts';
@@ -36,7 +37,7 @@ export function stopTasks(history: readonly ChatMessage[]): void {
 /** Keeps what a stopped chat was left with from starting when ▶ on a card lifts the stop of its chat. */
 function stopWhatIsLeft(host: ChatHost, parts: Parts): void {
   const history = host.history();
-  holdBack(host, parts);
+  holdBack(host, parts, true);
   const last = history.findLast(isVisible);
   if (last && lastIsUnanswered(history) && !esSoloSigue(last) && !last._sinLanzar) last._taskPending ??= true;
   stopTasks(history);
@@ -145,7 +146,8 @@ export function createStops(ports: RunnerPorts, parts: Parts): Stops {
     },
 
     autoTurnAllowed(host, { counts = true } = {}) {
-      if (parts.web.webExecutionBlocked() || parts.tasks.taskWaitOnly(host) || isUserStopped(host)) return false;
+      if (parts.web.webExecutionBlocked() || parts.tasks.taskWaitOnly(host)) return false;
+      if (isUserStopped(host) || isAsideOver(host)) return false;
       if (!counts) return true;
       const chain = (host.panel._autoChain ?? 0) + 1;
       host.panel._autoChain = chain;

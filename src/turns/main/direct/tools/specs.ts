@@ -99,7 +99,7 @@ const DEFINITIONS = {
     parameters: { project: 'The project whose credentials to list. Leave it out to list the projects.' },
   },
   vault_delete: {
-    description: 'Deletes a credential from the vault for good. This cannot be undone.',
+    description: 'Deletes a credential from the vault. Its value can be brought back for 30 days.',
     parameters: VAULT_ENTRY,
     required: ['name'],
   },

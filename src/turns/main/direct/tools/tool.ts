@@ -1,12 +1,14 @@
 // What every tool is given: the model's input, which may hold anything, and the turn that it works for.
 import { isAbsolute, join, resolve } from 'node:path';
 import type { Fields } from '../../../../base/json.ts';
+import type { VaultAccess } from '../../vault-access.ts';
 
 /** What the tools of a turn share. Each turn has its own, so that two at once never see each other's folder. */
 export interface ToolScope {
   /** The project folder; empty when the turn has none. `set_project` and `open_folder` change it. */
   dir: string;
   readonly reqId: string | undefined;
+  readonly mayHave: VaultAccess;
   /** The user has refused the call that ran last. */
   refusedLast: boolean;
   stopped(): boolean;

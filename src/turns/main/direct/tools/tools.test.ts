@@ -5,7 +5,9 @@ import { describe, expect, test } from 'vitest';
 import { openDirectRoad } from '../../../../../test/direct-road.ts';
 import { systemError, watchedFs } from '../../../../../test/faults.ts';
 import { filesIn, put } from '../../../../../test/files.ts';
+import { historyOf } from '../../../../../test/turns.ts';
 import { killRegisteredRuns } from '../../../../agents/main/running-turns.ts';
+import { KEPT_PROJECT } from '../../../../vault/kept.ts';
 import type { RunDecision } from '../../../records.ts';
 import { waits } from '../../../waits.ts';
 
@@ -210,10 +212,26 @@ describe('the vault', () => {
       ['vault_list', {}, 'Vault projects:\ngeneral (1)\n__proto__ (1)'],
       ['vault_list', { project: 'general' }, 'Credentials in "general":\npin'],
       ['vault_list', odd, 'No credentials in " __proto__ ".'],
-      ['vault_delete', odd, 'Deleted "constructor" from "__proto__".'],
+      ['vault_delete', odd, expect.stringMatching(/^Deleted "constructor" from "__proto__"; the old value stays/)],
       ['vault_delete', odd, 'No credential "constructor" in project "__proto__".'],
-      ['vault_list', {}, 'Vault projects:\ngeneral (1)'],
+      ['vault_list', {}, 'Vault projects:\ngeneral (1)\nvalores anteriores (1)'],
     ]);
+  });
+
+  test('opens to a chat that others read, and shows what was replaced, only what the user has named', async () => {
+    const { vault, results } = await openDirectRoad();
+    for (const name of ['Stripe', 'banco']) vault.setEntry({ name }, `clave de ${name}`);
+    const { keptAs: name } = vault.setEntry({ name: 'banco' }, 'nueva');
+    const messages = historyOf('Cobra el pedido con Stripe');
+    const asked = [{ name: 'Stripe' }, { name: 'banco' }, { project: KEPT_PROJECT, name }];
+    const read = (isShared: boolean) =>
+      results(
+        asked.map((entry) => ['vault_get', entry]),
+        { messages, isShared },
+      );
+    const refused = expect.stringMatching(/^The user has not named/);
+    expect(await read(true)).toEqual(['clave de Stripe', refused, refused]);
+    expect(await read(false)).toEqual(['clave de Stripe', 'nueva', refused]);
   });
 
   test('shows a value to the model alone', async () => {

@@ -1,6 +1,7 @@
 // The credential vault.
 import type { Fields } from '../../../../base/json.ts';
 import { asText, projectOf } from '../../../../vault/document.ts';
+import { consequencesOf } from '../../../../vault/losses.ts';
 import { markOf, onOneLine } from '../../../../vault/views.ts';
 import type { DirectPorts } from '../ports.ts';
 import type { Tool } from './tool.ts';
@@ -14,6 +15,10 @@ function entryOf(input: Fields) {
 
 const noCredential = (name: string, project: string) => `No credential "${name}" in project "${project}".`;
 
+const notNamed = (name: string) =>
+  `The user has not named "${name}", so its value stays in the vault. Ask for it by its full name, as in "May I use ` +
+  `«${name}»?", and end your turn there: with a yes you get it in the next one.`;
+
 export function vaultTools({ vault }: Pick<DirectPorts, 'vault'>) {
   return {
     vault_set(input) {
@@ -21,14 +26,16 @@ export function vaultTools({ vault }: Pick<DirectPorts, 'vault'>) {
       // A forgotten argument must not empty a credential.
       const forgotten = input.data === undefined || input.data === null;
       if (forgotten && vault.loadVault().get(project)?.get(name)?.data) throw new Error('"data" is required.');
-      vault.setEntry(address, input.data);
-      return `Stored credential "${name}" under project "${project}" (encrypted).`;
+      const change = vault.setEntry(address, input.data);
+      const done = change.hasReplaced ? 'Replaced' : 'Stored';
+      return `${done} credential "${name}" under project "${project}" (encrypted)${consequencesOf(change)}.`;
     },
 
-    vault_get(input) {
+    vault_get(input, { mayHave }) {
       const { project, name } = entryOf(input);
       const item = vault.loadVault().get(project)?.get(name);
       if (!item) return noCredential(name, project);
+      if (!mayHave(project, name)) return notNamed(name);
       const mark = markOf(project, item).trim();
       return mark ? `${mark}\n${item.data}` : item.data;
     },
@@ -48,8 +55,8 @@ export function vaultTools({ vault }: Pick<DirectPorts, 'vault'>) {
 
     vault_delete(input) {
       const { address, project, name } = entryOf(input);
-      if (!vault.deleteEntry(address)) return noCredential(name, project);
-      return `Deleted "${name}" from "${project}".`;
+      const change = vault.deleteEntry(address);
+      return change ? `Deleted "${name}" from "${project}"${consequencesOf(change)}.` : noCredential(name, project);
     },
   } satisfies Record<string, Tool>;
 }

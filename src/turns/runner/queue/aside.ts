@@ -1,0 +1,76 @@
+// What the user writes on his phone after he has stopped the chat at his computer. It is answered alone, and what he has
+// stopped rests until he says "continue", or goes on at the computer.
+import type { ChatHost } from '../../../conversations/live/host.ts';
+import type { ChatMessage } from '../../../conversations/records.ts';
+import { esperaPropia } from '../../../conversations/unanswered.ts';
+import { esSoloSigue, isVisible } from '../../../outcome/tasks/kinds.ts';
+import { replyBefore, tieYes } from '../../../outcome/tasks/yes.ts';
+import { hasOpenTask, isIdle } from '../chat-state.ts';
+import type { Parts } from '../parts.ts';
+import { canContinue, sortWaiting } from './order.ts';
+
+type Chat = Pick<ChatHost, 'panel' | 'history'>;
+
+const isWord = (message: ChatMessage) => isVisible(message) && !message._automatic;
+
+/** Whether the user has only spoken on a phone since he stopped the chat. */
+export function isAside({ panel, history }: Chat): boolean {
+  const waiting = panel.queue.findLast(({ msg }) => isWord(msg) && !msg._atRest)?.msg;
+  return Boolean((waiting ?? history().findLast(isWord))?._aside);
+}
+
+/**
+ * Whether all that he has said there is done. What is left is what he has stopped, such as the cards of a turn: nothing has
+ * that go on by itself.
+ */
+export function isAsideOver(host: ChatHost): boolean {
+  if (!isAside(host) || !isIdle(host)) return false;
+  return (
+    !hasOpenTask(host) && !esperaPropia(host.panel) && sortWaiting(host.panel.queue, host.history()).next.length === 0
+  );
+}
+
+/** The word that a phone is told, below its first answer after a stop or when its messages wait. */
+const CONTINUE = /contin/i;
+
+/**
+ * Whether a "continue" is for what rests. Right after a question it is a yes to that, unless the phone has just been told
+ * the word. "Adelante" may be such a yes, too, where nobody knows what a phone shows.
+ */
+function takesUp(message: ChatMessage, { panel, history }: Chat): boolean {
+  if (!esSoloSigue(message)) return false;
+  const { _tg, content } = message;
+  const isOfPhone = (one: ChatMessage) => _tg !== undefined && one._tg === _tg;
+  const said = history().filter(isOfPhone);
+  const before = said.at(-1);
+  const isTold = before?._aside
+    ? !said.at(-2)?._aside
+    : panel.queue.some(({ msg }) => isOfPhone(msg) && Boolean(msg._tgTold));
+  if (CONTINUE.test(content)) {
+    if (isTold) return true;
+  } else if (before && !replyBefore(message, history())) return false;
+  const tied = { ...message };
+  tieYes([...history(), tied]);
+  return esSoloSigue(tied);
+}
+
+/**
+ * Marks a message that comes while something rests that was stopped. What the stop has left in the queue waits on behind
+ * a phone's, also after a restart. `wasStopped`: the chat stands still.
+ */
+export function setAside(message: ChatMessage, host: ChatHost, wasStopped: boolean, parts: Pick<Parts, 'tasks'>): void {
+  const { queue } = host.panel;
+  const isLeft = () => wasStopped && (queue.length > 0 || canContinue(host, parts));
+  const isHeld = () => isLeft() || queue.some(({ msg }) => msg._atRest === 'stopped');
+  if (!isAside(host) && !(message._tg && isHeld())) return;
+  if (takesUp(message, host)) {
+    const last = host.history().findLast(isWord);
+    // What he has said since the stop comes first, if that is still to be done.
+    if (!last?._aside || !last._taskPending) message._aside = false;
+  } else if (message._tg) {
+    message._aside = true;
+    if (!wasStopped) return;
+    for (const { msg } of queue) msg._atRest = 'stopped';
+    host.saveQueue();
+  }
+}
