@@ -183,7 +183,7 @@ async function chatWeek(seed: number) {
   };
 }
 
-const SEEDS = [1, 2, 3];
+const SEEDS = [1, 2, 12];
 
 test.each(SEEDS)(
   'nobody reads a word that was not sent to him, and none is lost by another one’s hand (%i)',

@@ -81,7 +81,7 @@ export function createSkillInbox({ api, clock, storage, ask, tell }: SkillInboxP
     const [installed, useless, failed]: [string[], string[], string[]] = [[], [], []];
     for (const { id, name, files } of skills) {
       // A page that was reloaded, or another computer with the same data root, may have installed it.
-      const answer = await api.skillsInstall(name, files, accepted.get(id) !== "yes");
+      const answer = await api.skillsInstall(name, files, true);
       if (answer.ok || answer.isUnusable) {
         settled.set([id], answer.ok ? answer.dir : '');
         accepted.forget(id);
