@@ -1,6 +1,7 @@
 import { dirname, join } from 'node:path';
 import { readHeadUtf8 } from '../../base/main/read.ts';
 import { PRIVATE_FOLDER, writeFileWhole } from '../../base/main/write.ts';
+import { shellWord } from '../../base/paths.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import { subscriptionsFolder } from './turn-scope.ts';
 
@@ -13,6 +14,19 @@ export function placeClaude(context: MainContext, name: string, script: string):
   placeScript(context, join(folder, 'claude'), script);
   return folder;
 }
+
+/**
+ * Ends such a script with the real program. That may be a script of the user's own, which looks for the next `claude` on
+ * the search path: with this folder still on it, the two would start each other without end.
+ */
+export const startReal = (program: string) => `PATH=:$PATH:
+while [ "$PATH" != "\${PATH#*:"\${0%/*}":}" ]; do
+  PATH=\${PATH%%:"\${0%/*}":*}:\${PATH#*:"\${0%/*}":}
+done
+PATH=\${PATH#:}
+PATH=\${PATH%:}
+exec ${shellWord(program)} "$@"
+`;
 
 export function placeScript({ services: { fs } }: MainContext, file: string, script: string): void {
   if (readHeadUtf8(fs, file) !== script) writeFileWhole(fs, file, script, PRIVATE_FOLDER);

@@ -116,6 +116,18 @@ test('what was taken out on one computer does not come back from the other one',
   ]);
 });
 
+test('what this side took out itself comes back with new words, also when the answer got lost', async () => {
+  const { service, ana, held } = await openAna();
+  await ana.share('c1', BEA, ALL);
+  for (let pass = 0; pass < 2; pass++) await ana.pass();
+  service.fail('lost', { route: '/share/put', times: 2 });
+  ana.own = { ...OWN, rules: [] };
+  await ana.pass();
+  ana.own = { ...OWN, rules: ['Nueva'] };
+  for (let pass = 0; pass < 2; pass++) await ana.pass();
+  expect([held(), ana.book.of('c1')?.goesAlong]).toEqual([{ ...OWN, rules: ['Nueva'] }, ALL]);
+});
+
 test('all who share a chat at rest read once that somebody has come', async () => {
   const { ana, bea, service } = await openAna();
   await ana.share('c1', BEA);

@@ -35,6 +35,8 @@ export function createExchange(
   /** What the service did not take, by chat, and when. It would hardly take it a moment later. */
   const refused = new Map<string, { attempt: string; at: number }>();
   const told = new Set<string>();
+  /** The hash of the owner's words that went out with a share, until it is read again: the answer may have got lost. */
+  const sentWords = new WeakMap<ChatShareRecord, string>();
 
   const nameOf = (convId: string) => `«${chats.titleOf(convId)}»`;
 
@@ -80,6 +82,8 @@ export function createExchange(
     if (!owner) return undefined;
     const held = alongIn(theirs);
     change(record, { held });
+    const isFromHere = sentWords.get(record) === hashOf(theirs ?? NOTHING);
+    sentWords.delete(record);
     if (!goesAlong) {
       // An earlier version has sent them with local paths, which are not to reach whoever comes now.
       const ctx = theirs && {
@@ -90,9 +94,10 @@ export function createExchange(
     }
     const own = await ownWordsOf(srcFolder, goesAlong);
     if (record.goesAlong !== goesAlong) return undefined;
-    // What is gone since the last comparison was taken out on another computer of this user. It is not to come back
-    // from here.
-    const isTakenOut = (part: keyof Along) => ctxHash && before?.[part] && !held[part] && own[part]?.length !== 0;
+    // What is gone since the last comparison, and not by this side's doing, was taken out on another computer of this
+    // user. It is not to come back from here.
+    const isTakenOut = (part: keyof Along) =>
+      !isFromHere && ctxHash && before?.[part] && !held[part] && own[part]?.length !== 0;
     if (isTakenOut('prompt') || isTakenOut('rules')) {
       const { prompt, rules } = goesAlong;
       change(record, { goesAlong: { prompt: prompt && !isTakenOut('prompt'), rules: rules && !isTakenOut('rules') } });
@@ -118,6 +123,7 @@ export function createExchange(
     if (last?.attempt === attempt && clock.monotonic() - last.at < waits.refused) return;
     // The user has chosen anew meanwhile.
     if (words && words.goesAlong !== record.goesAlong) return;
+    if (words) sentWords.set(record, hashOf(words.ctx));
     const { shareId, rev } = record;
     const answer = await heard(
       api.sharePut(shareId, title?.sent ?? theirs.wholeTitle, messages, theirs.rev, words?.ctx),

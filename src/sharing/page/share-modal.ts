@@ -26,7 +26,7 @@ function whatIsThere(record: ChatShareRecord | null): string {
   const { goesAlong, held = goesAlong } = record?.owner ? record : {};
   if (!held) return `La otra persona recibe también las instrucciones y reglas que vayan con él. ${all}`;
   const words = wordsAlong(bothAllow(held, goesAlong ?? held));
-  if (words.length === 0) return all;
+  if (words.length === 0) return `La otra persona lee también lo anterior. ${all}`;
   return `La otra persona recibe también ${inOneSentence(words)}, como los demás: se cambia en «↔ compartido». ${all}`;
 }
 

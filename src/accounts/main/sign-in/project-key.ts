@@ -8,7 +8,7 @@ import { shellWord } from '../../../base/paths.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import { ownSettings } from '../claude-settings.ts';
 import { cliPaths } from '../cli-paths.ts';
-import { placeClaude, placeScript } from '../placed-claude.ts';
+import { placeClaude, placeScript, startReal } from '../placed-claude.ts';
 import { ANTHROPIC, CLAUDE_ENDPOINT_ENV, PROJECT_KEY } from '../provider-variables.ts';
 
 export interface ClaudeEnvironment {
@@ -38,8 +38,7 @@ const withoutKey = (program: string) => `#!/bin/sh
 case "$ANTHROPIC_BASE_URL" in
   '' | ${ANTHROPIC} | ${ANTHROPIC}/) [ "$ANTHROPIC_API_KEY" != "$${PROJECT_KEY}" ] || unset ANTHROPIC_API_KEY ;;
 esac
-exec ${shellWord(program)} "$@"
-`;
+${startReal(program)}`;
 
 /** The folder of that `claude`, which is to lead the commands' search path. */
 export const claudeForCommands = (context: MainContext): string =>

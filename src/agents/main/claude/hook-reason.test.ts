@@ -1,27 +1,26 @@
 import { expect, test } from 'vitest';
-import { snapshotOf } from '../../../vault/views.ts';
+import { valuesIn } from '../../../vault/views.ts';
 import { hookReason } from './hook-reason.ts';
 
 const item = (data: string) => ({ data, updatedAt: 0 });
-const listing = snapshotOf(
-  () =>
-    new Map([
-      [
-        'general',
-        new Map([
-          ['mail', item('swordfish')],
-          ['server', item('user: ana\n\npass: opensesame')],
-          ['door', item('o!k-so.we(go')],
-        ]),
-      ],
-      [
-        'web',
-        new Map([
-          ['github', item('hunter2-hunter2')],
-          ['pin', item('4821')],
-        ]),
-      ],
-    ]) as never,
+const listing = valuesIn(
+  new Map([
+    [
+      'general',
+      new Map([
+        ['mail', item('swordfish')],
+        ['server', item('user: ana\n\npass: opensesame')],
+        ['door', item('o!k-so.we(go')],
+      ]),
+    ],
+    [
+      'web',
+      new Map([
+        ['github', item('hunter2-hunter2')],
+        ['pin', item('4821')],
+      ]),
+    ],
+  ]),
 );
 const PROMPT = `User: Deploy the new page, please, with the key of github.\n\n[CURRENT VAULT CONTENTS — the user's own credentials.\n${listing}\n]`;
 const SECRETS = /swordf|sesame|so\.we|hunter2|4821|deploy the new/i;

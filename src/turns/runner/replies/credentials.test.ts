@@ -10,7 +10,7 @@ const LOOP = directive('loop_create', { name: 'diario' });
 const REPLY = `He guardado la clave.${KEEP}${LOOP}\n@@ZUV:await_user:¿De qué color el panel?@@`;
 
 /** A chat whose agent has stored a credential, and asks. `told` is what the vault says of it. */
-async function openAsking(told = 'stored credential “banco”', isHeld = true) {
+async function openAsking(told = 'stored credential “banco”', isHeld = true, reply = REPLY) {
   const done: unknown[] = [];
   const taking = (name: string) =>
     encodedDirective({
@@ -25,7 +25,7 @@ async function openAsking(told = 'stored credential “banco”', isHeld = true)
   if (!isHeld) Object.assign(opened.runner.pauses, { parkTaskWait: async () => false });
   const chat = opened.chat();
   await opened.write(chat, 'Guarda la clave de mi banco y haz el panel');
-  await opened.asked[0]?.answer(REPLY);
+  await opened.asked[0]?.answer(reply);
   const last = () => chat.host.history().findLast(({ role, _hidden }) => role === 'assistant' && !_hidden);
   return { ...opened, chat, done, last };
 }
@@ -54,6 +54,11 @@ test.each([
 ])('what became of it is told below the question: %s', async (told) => {
   const { last } = await openAsking(told);
   expect([last()?.waitingForUser, last()?.appActions]).toEqual([true, [told]]);
+});
+
+test('a card that the same reply calls done is not told as a failure', async () => {
+  const { last } = await openAsking(undefined, true, `${directive('kanban_done', { id: 'k1' })}\n${REPLY}`);
+  expect(last()?.appActions).toEqual(['stored credential “banco”']);
 });
 
 test('beside a question that nothing waits for, it is stored and told once', async () => {

@@ -1,6 +1,7 @@
 // The first stage of a finished reply: its directives are carried out, and what the chat will show of it is known.
+import { CLOSED } from '../../../agents/directives.ts';
 import { attempt, attemptAsync } from '../../../base/answer.ts';
-import { CHAIN_DIRS, chainDedupeDirectives, chainDirectives } from '../../../outcome/chain.ts';
+import { chainDedupeDirectives, chainDirectives } from '../../../outcome/chain.ts';
 import type { TurnCompletion } from '../../../outcome/completion.ts';
 import { directiveNames } from '../../../outcome/directive-names.ts';
 import { brokenOff, notCarriedOut, noteOutcome } from '../../../outcome/directives/outcomes.ts';
@@ -54,6 +55,10 @@ function endsItsPlan({ plan, states, doneIds }: TurnCompletion): boolean {
 /** The directive whose words are in no chat: a reply that waits for the user would take a credential with it. */
 const KEEPS = 'vault_set';
 
+/** The text with only the directives that keep a credential, or with only the others. */
+const withThose = (keeping: boolean, text: string) =>
+  replaceOutsideCode(text, CLOSED, (written) => (directiveNames(written).has(KEEPS) === keeping ? written : ''));
+
 export function createReading({ cardClaims, directives, nuevaClaveLinea }: RunnerPorts, parts: Parts) {
   const openReply = (begun: ChatTurn, answer: RanTurn) => ({
     ...begun,
@@ -69,19 +74,17 @@ export function createReading({ cardClaims, directives, nuevaClaveLinea }: Runne
   async function keepCredentials(begun: ChatTurn, answer: RanTurn): Promise<AskingAnswer | undefined> {
     const rows = directives.filter(({ names }) => names.includes(KEEPS));
     if (rows.length === 0 || !directiveNames(answer.text).has(KEEPS)) return answer;
-    const without = (isOut: (name: string) => boolean) =>
-      replaceOutsideCode(answer.text, CHAIN_DIRS, (written, name = '') => (isOut(name.toLowerCase()) ? '' : written));
     const turn = openReply({ ...begun, actions: [] }, answer);
     const { actions, host, owns } = turn;
     // Should the turn end here, the user still reads what it asks.
-    const text = withQuestions(without((name) => name !== KEEPS));
+    const text = withThose(true, withQuestions(answer.text));
     if (!(await parts.checkpoints.preserveDirectiveIntent(turn, text, answer)) || !owns()) return undefined;
     const left = await carryOut(rows, chainDedupeDirectives(text, host.panel), turn);
     if (left === undefined || !owns()) return undefined;
     if (!(await parts.checkpoints.settleDirectiveIntent(turn, actions, { ...answer, text })) || !owns())
       return undefined;
     const appActions = [...actions, ...(host.panel._directiveRepeats ?? [])];
-    return { ...answer, text: without((name) => name === KEEPS), appActions };
+    return { ...answer, text: withThose(false, answer.text), appActions };
   }
 
   /** Reads a reply. Nothing when the turn ended meanwhile. */

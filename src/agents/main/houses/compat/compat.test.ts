@@ -1,13 +1,19 @@
 import { execFileSync } from 'node:child_process';
-import { writeFileSync } from 'node:fs';
+import { chmodSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { credential } from '../../../../../test/claude-driver.ts';
 import { manualClock } from '../../../../../test/clock.ts';
+import { testContext } from '../../../../../test/context.ts';
+import { put } from '../../../../../test/files.ts';
 import { held } from '../../../../../test/held.ts';
 import { createWorld } from '../../../../../test/world.ts';
+import { cliPaths } from '../../../../accounts/main/cli-paths.ts';
+import { placeClaude } from '../../../../accounts/main/placed-claude.ts';
+import { claudeForCommands } from '../../../../accounts/main/sign-in/project-key.ts';
 import type { ProviderCredential } from '../../../../accounts/records.ts';
 import { MINUTE } from '../../../../base/durations.ts';
+import type { MainContext } from '../../../../bridge/main/context.ts';
 import { baseAnthropic, tokenCompat } from './endpoint.ts';
 import { ajustesCompat, beforeCommands, entornoCompat, entornoFinalCompat, ownClaude } from './environment.ts';
 import { COMPAT, MINIMAX_BASE, QWEN_DESTINO } from './houses.ts';
@@ -142,6 +148,23 @@ test.each([
   expect(execFileSync('/bin/sh', ['-c', ownClaude(program), 'claude', 'a', '"b"'], { env }).toString()).toBe(
     `${printed}\n`,
   );
+});
+
+test.each<[of: string, place: (context: MainContext) => string]>([
+  ['hooks', (context) => placeClaude(context, 'programas', ownClaude(cliPaths.CLAUDE_BIN))],
+  ['commands', claudeForCommands],
+])("the claude of %s and a user's own, which asks the next on the search path, end at the real one", (_of, place) => {
+  const context = testContext();
+  const { folder } = context.world;
+  const [own, real] = [join(folder, 'own'), join(folder, 'real')];
+  const asksNext = `#!/bin/sh\nPATH=\${PATH%%"${own}:"*}\${PATH#*"${own}:"} exec claude "$@"`;
+  put(folder, { 'own/claude': asksNext, 'real/claude': '#!/bin/sh\necho "real $*"' });
+  for (const each of [own, real]) chmodSync(join(each, 'claude'), 0o755);
+  cliPaths.CLAUDE_BIN = join(own, 'claude');
+  const ours = place(context);
+  const PATH = [ours, ours, own, ours, real, '/usr/bin', '/bin', ours].join(':');
+  const said = execFileSync('/bin/sh', ['-c', 'claude a "b c"'], { env: { PATH }, timeout: 10_000 });
+  expect(said.toString()).toBe('real a b c\n');
 });
 
 test('a bridge is reached around every proxy', () => {

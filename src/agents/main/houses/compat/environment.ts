@@ -1,4 +1,5 @@
 // What the child of a compatible house may know. Nothing of another house's sign-in is among it.
+import { startReal } from '../../../../accounts/main/placed-claude.ts';
 import {
   CLAUDE_ENDPOINT_ENV,
   CLAUDE_KEY_ENV,
@@ -129,7 +130,7 @@ unset ZUV_PROGRAMAS
  * search path. Whoever has forgotten the house already may have chosen a key since.
  */
 export const ownClaude = (program: string): string =>
-  `#!/bin/sh\n[ -z "$ZUV_CASA_COMPAT" ] || unset ${FORGOTTEN.join(' ')}\nexec ${shellWord(program)} "$@"\n`;
+  `#!/bin/sh\n[ -z "$ZUV_CASA_COMPAT" ] || unset ${FORGOTTEN.join(' ')}\n${startReal(program)}`;
 
 /**
  * The settings for the command line, which outrank every settings file, so that a project's own redirects nothing.
