@@ -1,16 +1,24 @@
 import { mkdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import {
+  type CredentialVault,
   createSecrets,
   createShareFiles,
   createVault,
   type SecretsPorts,
   type ShareFiles,
 } from '../src/vault/main/index.ts';
+import { namesIn, vaultOrWhy } from '../src/vault/views.ts';
 import type { testContext } from './context.ts';
 import type { World } from './world.ts';
 
 export const vaultFileOf = ({ root }: World): string => join(root, '.zuv', 'vault.enc');
+
+/** What agents read of the vault: the names, or with `valuesIn` every value. */
+export function listingOf({ loadVault }: Pick<CredentialVault, 'loadVault'>, write = namesIn): string {
+  const vault = vaultOrWhy(loadVault);
+  return typeof vault === 'string' ? vault : write(vault);
+}
 
 /** The vault as a start sets it up, before the sweep. */
 export function openVault(context: ReturnType<typeof testContext>, ports: Partial<SecretsPorts & ShareFiles> = {}) {

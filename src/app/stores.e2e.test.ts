@@ -56,7 +56,8 @@ test('what the stores confirmed outlives a kill, and follows the data root when 
   renameSync(world.root, moved);
   const second = await startApp({ world });
   await expectWork(second, moved);
-  expect(await second.main(({ context }) => context.stores.vault.vaultSnapshot())).toContain(SECRET);
+  const stored = second.main(({ context }) => context.stores.vault.loadVault().get('shop')?.get('admin')?.data);
+  expect(await stored).toBe(SECRET);
   expect(JSON.stringify(filesIn(moved))).not.toContain(SECRET);
   expect(errorLog(world)).toEqual([]);
 });

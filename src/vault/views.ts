@@ -93,17 +93,6 @@ export const partOf = (vault: Vault, isIn: (project: string, name: string) => bo
     }),
   );
 
-function viewOf(load: () => Vault, write: (vault: Vault) => string): string {
-  const vault = vaultOrWhy(load);
-  return typeof vault === 'string' ? vault : write(vault);
-}
-
-/** The vault with every value in the clear. Never throws. */
-export const snapshotOf = (load: () => Vault): string => viewOf(load, valuesIn);
-
-/** The names of the vault alone. Never throws. */
-export const indexOf = (load: () => Vault): string => viewOf(load, namesIn);
-
 export function surfaceOf(vault: Vault): VaultSurfaceEntry[] {
   return [...vault].flatMap(([project, entries]) =>
     [...entries].map(([name, { data, updatedAt, lostWith }]) => ({

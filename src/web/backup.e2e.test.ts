@@ -42,6 +42,6 @@ test('a backup made while its user types opens on an empty computer as he left i
   await expect.poll(() => panelAt(restored, 0).locator('textarea').inputValue()).toMatch(/^pinta/);
   await restored.click('#tbKanban');
   await expect.poll(() => places(restored)).toContain('pintar');
-  const secrets = web.server.main(({ context }) => context.stores.vault.vaultSnapshot());
-  expect(await secrets).toContain('muy secreta');
+  const secret = web.server.main(({ context }) => context.stores.vault.loadVault().get('general')?.get('llave')?.data);
+  expect(await secret).toBe('muy secreta');
 });

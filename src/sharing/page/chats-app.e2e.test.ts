@@ -35,9 +35,9 @@ test('a chat follows the other person while it is open and while it is closed, a
   await expect.poll(() => onDisk(world, 'a')).toHaveLength(3);
 
   await ana.call('/share/add', { shareId, email: service.join('eva@example.org').email });
-  await exchange(page);
   const notice = 'eva@example.org ha entrado en este chat compartido: lee todo lo que hay en él, también lo anterior.';
-  await expect.poll(() => onScreen(page).then(([texts]) => texts?.at(-1))).toBe(notice);
+  // A pass that is under way may have read the members before.
+  await expect.poll(() => exchange(page).then(async () => (await onScreen(page))[0]?.at(-1))).toBe(notice);
 
   await choose(page, 0, 'Cerrar');
   await expect.poll(() => page.locator('.panel').count()).toBe(1);

@@ -7,7 +7,7 @@ import type { Vault } from '../records.ts';
 import { bury, readersOf, timeOfChange } from '../shares/changes.ts';
 import { giveWay } from '../shares/general.ts';
 import { VSHARE_PREFIX } from '../shares/places.ts';
-import { indexOf, lockOf, snapshotOf, surfaceOf } from '../views.ts';
+import { lockOf, surfaceOf } from '../views.ts';
 import { waits } from '../waits.ts';
 import type { Secrets } from './secrets.ts';
 import type { ShareFiles } from './shares/state.ts';
@@ -28,10 +28,6 @@ export interface CredentialVault extends VaultStore {
    * Deletes an entry, also where it is shared, and is the only way. Undefined when there is none; throws when it stays.
    */
   deleteEntry(address: VaultAddress): VaultChange | undefined;
-  /** Every value in the clear, for an agent's prompt and nothing else. Never throws. */
-  vaultSnapshot(): string;
-  /** The names alone. Never throws. */
-  vaultIndex(): string;
   vaultSurface(): VaultSurfaceEntry[];
   register(): void;
 }
@@ -116,8 +112,6 @@ export function createVault(
     ...store,
     setEntry: set,
     deleteEntry: remove,
-    vaultSnapshot: () => snapshotOf(store.loadVault),
-    vaultIndex: () => indexOf(store.loadVault),
     vaultSurface,
     register() {
       registry.handle('vault:surface', surfaceAnswer);

@@ -4,8 +4,9 @@ import { expect, test } from 'vitest';
 import { testContext } from '../../../test/context.ts';
 import { type FileOperation, systemError, watchedFs } from '../../../test/faults.ts';
 import { filesIn, put } from '../../../test/files.ts';
-import { openVault, vaultFileOf } from '../../../test/vault.ts';
+import { listingOf, openVault, vaultFileOf } from '../../../test/vault.ts';
 import { createWorld, type World } from '../../../test/world.ts';
+import { valuesIn } from '../views.ts';
 
 const OK = { ok: true };
 
@@ -50,7 +51,7 @@ test('on a new computer everything but the vault works, and the vault says which
   );
   expect(await set('new', 'x')).toEqual({ ok: false, error: sentence });
   expect(await invoke('vault:surface')).toEqual({ ok: false, error: 'vault_unavailable', locked: sentence });
-  for (const text of [vault.vaultIndex(), vault.vaultSnapshot()]) {
+  for (const text of [listingOf(vault), listingOf(vault, valuesIn)]) {
     expect(text).toMatch(/^The encrypted vault is UNAVAILABLE .* do not modify it\. Another installation saved it/);
     expect(text).toContain(`.zuv-keyseed file to ${placeIn(world)} (`);
   }
@@ -62,14 +63,14 @@ test('once its seed is brought, all that it opens is encrypted anew under the ow
   const shares = join(dirname(vaultFileOf(old)), 'vault-shares.json');
   start(old).secrets.writeEncStore(shares, '{"shares":[]}');
   const { vault, set } = start(world);
-  expect(vault.vaultIndex()).toContain('UNAVAILABLE');
+  expect(listingOf(vault)).toContain('UNAVAILABLE');
 
   fs.copyFileSync(seedOf(old), placeIn(world));
-  expect(vault.vaultIndex()).toBe('Project "general": mail');
+  expect(listingOf(vault)).toBe('Project "general": mail');
   expect(await set('new', 'x')).toEqual(OK);
   expect(takeAway(world)).toEqual([expect.stringContaining('.usada-')]);
   const again = start(world);
-  expect(again.vault.vaultIndex()).toBe('Project "general": mail, new');
+  expect(listingOf(again.vault)).toBe('Project "general": mail, new');
   expect(again.secrets.readEncStore(shares)).toBe('{"shares":[]}');
   expect(Object.keys(filesIn(old.root)).sort()).toEqual([
     '.zuv/.vault-data-initialized',
@@ -90,26 +91,26 @@ test('a seed that does not fit is named, changes nothing, and leaves room for th
   expect(bytes()).toEqual(before);
 
   fs.copyFileSync(seedOf(old), placeIn(world, '-3'));
-  expect(vault.vaultSnapshot()).toContain('hunter2');
+  expect(listingOf(vault, valuesIn)).toContain('hunter2');
   expect(fs.existsSync(placeIn(world))).toBe(true);
 });
 
 test('two computers that hold each other’s seed share the vault, and none takes it back for itself', async () => {
   const { old, world, bytes } = await newComputer();
   fs.copyFileSync(seedOf(old), placeIn(world));
-  expect(start(world).vault.vaultIndex()).toContain('mail');
-  expect(start(old).vault.vaultIndex()).toContain(placeIn(old));
+  expect(listingOf(start(world).vault)).toContain('mail');
+  expect(listingOf(start(old).vault)).toContain(placeIn(old));
 
   fs.copyFileSync(seedOf(world), placeIn(old));
-  expect(start(old).vault.vaultIndex()).toContain('mail');
+  expect(listingOf(start(old).vault)).toContain('mail');
   const settled = bytes();
-  for (const computer of [world, old, world]) expect(start(computer).vault.vaultIndex()).toContain('mail');
+  for (const computer of [world, old, world]) expect(listingOf(start(computer).vault)).toContain('mail');
   expect(bytes()).toEqual(settled);
   for (const [index, computer] of [world, old, world, old].entries()) {
     expect(await start(computer).set(`n${index}`, 'x')).toEqual(OK);
   }
   for (const computer of [old, world]) {
-    expect(start(computer).vault.vaultIndex()).toBe('Project "general": mail, n0, n1, n2, n3');
+    expect(listingOf(start(computer).vault)).toBe('Project "general": mail, n0, n1, n2, n3');
   }
 });
 
@@ -132,9 +133,9 @@ test.each([
         if (now === at) tear?.();
         throw systemError('EIO');
       });
-      openVault(testContext({ world, services: { fs: broken } })).vault.vaultIndex();
+      listingOf(openVault(testContext({ world, services: { fs: broken } })).vault);
       const { vault, set } = start(world);
-      expect(vault.vaultSnapshot()).toBe('Project "general":\n  - mail: hunter2');
+      expect(listingOf(vault, valuesIn)).toBe('Project "general":\n  - mail: hunter2');
       takeAway(world);
       expect(await set('new', 'x')).toEqual(OK);
       if (seen <= at) return expect(at).toBeGreaterThan(20);
@@ -152,5 +153,5 @@ test('what the other computer saves at that very moment is not written over', as
     if (name === 'writeFile' && path.includes('.nueva')) void theirs.set('late', 'x');
   });
   start(world, disk).vault.loadVault();
-  expect(start(world).vault.vaultIndex()).toBe('Project "general": mail, late');
+  expect(listingOf(start(world).vault)).toBe('Project "general": mail, late');
 });

@@ -4,9 +4,10 @@ import { expect, test } from 'vitest';
 import { testContext } from '../../../test/context.ts';
 import { type FileOperation, systemError, watchedFs } from '../../../test/faults.ts';
 import { filesIn } from '../../../test/files.ts';
-import { openVault } from '../../../test/vault.ts';
+import { listingOf, openVault } from '../../../test/vault.ts';
 import { messageOf } from '../../base/answer.ts';
 import { KEPT_PROJECT } from '../kept.ts';
+import { valuesIn } from '../views.ts';
 
 type Opened = ReturnType<typeof openVault>;
 
@@ -19,7 +20,7 @@ const markerBeside = (file: string) => join(dirname(file), '.vault-data-initiali
 test('entries are set, replaced and deleted; the page sees no value and the index only names', async () => {
   const { invoke, set, vault, clock, world, file } = openVault(testContext());
   expect(await invoke('vault:surface')).toEqual([]);
-  expect(vault.vaultIndex()).toBe('The encrypted vault is currently EMPTY.');
+  expect(listingOf(vault)).toBe('The encrypted vault is currently EMPTY.');
   expect(filesIn(world.home)).toEqual({});
 
   const first = clock.now();
@@ -37,8 +38,8 @@ test('entries are set, replaced and deleted; the page sees no value and the inde
     { project: 'general', name: 'b', updatedAt: first, hasData: false, incomplete: false },
     { project: 'shop', name: 'db', updatedAt: first, hasData: true, incomplete: true },
   ]);
-  expect(vault.vaultIndex()).toBe('Project "general": a, b\nProject "shop": db');
-  expect(vault.vaultSnapshot()).toBe(
+  expect(listingOf(vault)).toBe('Project "general": a, b\nProject "shop": db');
+  expect(listingOf(vault, valuesIn)).toBe(
     'Project "general":\n  - a: 1234\n  - b: \nProject "shop":\n  - db: user: ana\npassword: hunter2',
   );
 
@@ -128,7 +129,7 @@ test.each<[string, (opened: Opened) => void, string]>([
   expect(refusal).toMatch(/^Vault not saved: .* Refusing to overwrite it\.$|boveda/);
   expect(JSON.stringify([answers, refusal, logError.mock.calls])).not.toContain('hunter');
   expect(await invoke('vault:surface')).toMatchObject(UNAVAILABLE);
-  for (const text of [vault.vaultSnapshot(), vault.vaultIndex()]) expect(text).toContain('vault is UNAVAILABLE');
+  for (const text of [listingOf(vault, valuesIn), listingOf(vault)]) expect(text).toContain('vault is UNAVAILABLE');
   expect(filesIn(world.home)).toEqual(before);
 });
 
@@ -166,7 +167,7 @@ test.each([
   for (const write of [() => vault.saveVault(loaded), () => vault.vaultMarkerSet('keys')]) {
     expect(write).toThrow('no está disponible');
   }
-  expect(vault.vaultIndex()).toContain('vault is UNAVAILABLE');
+  expect(listingOf(vault)).toContain('vault is UNAVAILABLE');
   expect([touched, filesIn(world.home), fs.existsSync(dirname(file))]).toEqual([[], before, hasVault]);
 });
 
@@ -189,5 +190,5 @@ test.each<[string, (operation: FileOperation) => boolean]>([
   expect(filesIn(world.home)).toEqual(before);
   failing = false;
   expect(await set('other', 'y')).toEqual(OK);
-  expect(vault.vaultIndex()).toBe('Project "general": mail, other');
+  expect(listingOf(vault)).toBe('Project "general": mail, other');
 });

@@ -4,12 +4,12 @@ import type { PageContext } from '../../bridge/page/index.ts';
 import { encodedDirective, fieldsOf } from '../../outcome/directives/directive.ts';
 import type { Directive } from '../../outcome/reply-outcome.ts';
 import type { VaultAddress, VaultChange } from '../channels.ts';
-import { asText } from '../document.ts';
+import { asText, DEFAULT_PROJECT } from '../document.ts';
 import { consequencesOf } from '../losses.ts';
 
 function addressIn(text: string): Required<VaultAddress> | undefined {
   const { project, name } = fieldsOf(text);
-  return asText(name) ? { project: asText(project) || 'general', name: asText(name) } : undefined;
+  return asText(name) ? { project: asText(project) || DEFAULT_PROJECT, name: asText(name) } : undefined;
 }
 
 async function told(

@@ -10,12 +10,18 @@ import { keepsItsEntries, livingNames } from '../../shares/general.ts';
 import { sameScope } from '../../shares/merge.ts';
 import { accountId } from '../../shares/places.ts';
 import { createdIn } from '../../shares/received.ts';
-import type { PublishedVaultKey, VaultKeyWrap, VaultShareRecord, VaultShares } from '../../shares/records.ts';
+import type {
+  PublishedVaultKey,
+  VaultKeyWrap,
+  VaultShareItem,
+  VaultShareRecord,
+  VaultShares,
+} from '../../shares/records.ts';
 import { unwrapDek, vaultBoundWraps, vaultScopeOk, vaultSigPubs, wrapDek } from './envelope.ts';
 import type { VaultKeySet } from './keys.ts';
 import { changeShares, hasOldId, isComplete, isOfAccount, pendingKey, type SharingPorts } from './records.ts';
 import { heard, isOver, openRequests, type Requests, Silence } from './requests.ts';
-import { knownItemsOf, sealRevision, VER, vaultItemsFor } from './revision.ts';
+import { sealRevision, VER, vaultItemsFor } from './revision.ts';
 
 /** What one creation works with. */
 interface Creation {
@@ -154,8 +160,8 @@ export function createShares(ports: SharingPorts) {
     const before = existing(email, scope);
     if (before) return before;
 
-    const entries = vault.loadVault();
-    const items = keepsItsEntries(former) ? knownItemsOf(entries, former) : vaultItemsFor(entries, scope);
+    const isWanted = ({ name }: VaultShareItem) => !keepsItsEntries(former) || livingNames(former).includes(name);
+    const items = vaultItemsFor(vault.loadVault(), scope).filter(isWanted);
     const ids = new Set(items.map(({ id }) => id));
     if (ids.size === 0) throw new Error('empty');
     const keySet = keys.vaultKeys();

@@ -238,3 +238,17 @@ test('a share of an earlier version keeps what it had', async () => {
   expect(Object.values(atEva.at.values())).toEqual([{ equipo: 'newer' }]);
   expect(reached()).not.toContain(SECRET);
 });
+
+test('a share that is made anew, as the service no longer knows its id, keeps what it had', async () => {
+  const { ana, atAna, atEva, service, set, sync, reached } = await sharingGeneral();
+  await atAna.at.set('banco', SECRET);
+  await set(atEva, 'banco', 'of eva');
+  await sync();
+  const [[shareId = '', record] = []] = atAna.at.files.vaultShares();
+  await ana.call('/share/vault-revoke', { shareId });
+  atAna.at.files.saveVaultShares(new Map([['OLD', { ...record, shareId: 'OLD' }]]));
+  service.fail({ refuse: 'bad_request' }, { route: '/share/vault-get', times: 1 });
+  await sync();
+  expect(Object.values(atEva.at.values())).toContainEqual({ equipo: 'hunter3', 'banco 2': 'of eva' });
+  expect(reached()).not.toContain(SECRET);
+});

@@ -28,8 +28,8 @@ export const vaultShareHolding = (project: string, name: string): VaultShareEntr
   VAULT_SHARES?.find((share) => share.project === project && share.entries?.includes(name));
 
 /**
- * The shares of which nothing is left here. What is stored anew in their place goes to the other person at once, but in
- * "general".
+ * The shares of which nothing is left here. Except in "general", what is stored in their place goes to the other person
+ * at once.
  */
 export const emptyShares = (entries: readonly VaultSurfaceEntry[]): readonly VaultShareEntry[] =>
   (VAULT_SHARES ?? []).filter(
