@@ -50,3 +50,14 @@ test('a page that has not heard that a chat is shared, or no longer is, changes 
   }
   expect(lightConv(shared).share).toEqual(shared.share);
 });
+
+test.each<[unknown, object | undefined]>([
+  ['s1', undefined],
+  [{ shareId: 7 }, undefined],
+  [
+    { shareId: 's1', account: 7, ended: 1 },
+    { shareId: 's1', ended: true },
+  ],
+])('a mark that was edited by hand hides no share and breaks nothing: %j', (share, shown) => {
+  expect(lightConv({ ...STORED, share } as Conversation).share).toEqual(shown);
+});

@@ -1,5 +1,6 @@
 // What becomes of each field of a stored chat on its way to the page, back into the store, and between two writers.
-import type { Conversation, ConversationIndexEntry, ConversationPatch } from './records.ts';
+import { recordOf, textOf } from '../base/json.ts';
+import type { Conversation, ConversationIndexEntry, ConversationPatch, ShareMark } from './records.ts';
 
 /** The names of the fields that have a row here. The messages have ways of their own. */
 type StoredKey = Exclude<keyof Conversation, 'id' | 'messages'>;
@@ -36,6 +37,13 @@ const optionalList = (unset: null | undefined) => ({
   save: <Item>(shown: Item[] | null | undefined) => filled(shown) ?? unset,
 });
 
+/** The mark of a share; nothing for anything else, as in a file that was edited by hand. */
+function shareMark(stored: unknown): ShareMark | undefined {
+  const { shareId, account, ended } = recordOf(stored);
+  if (!textOf(shareId)) return undefined;
+  return { shareId: textOf(shareId), account: textOf(account) || undefined, ended: ended ? true : undefined };
+}
+
 const notOnThePage = { index: () => undefined, save: () => undefined };
 
 /** What becomes of each field. A new chat is stored with its fields in this order. */
@@ -52,7 +60,7 @@ const FIELDS: { readonly [Key in StoredKey]: StoredField<Key> } = {
   model: { index: asItIs, save: (shown) => shown || undefined, isSetByIndex: true },
   sharedClone: optional(undefined),
   // Only sharing sends it: a page that has not heard of it yet, or of its end, must not undo that by a save.
-  share: { index: (stored) => stored || undefined, save: () => undefined, isOpenToOthers: true },
+  share: { index: shareMark, save: () => undefined, isOpenToOthers: true },
   pendingContinue: optional(null),
   userStopped: optional(null),
   waitingForUser: optional(false),

@@ -49,6 +49,7 @@ test.each([
   'Cada vez que termines una tarea, pasa codex-review',
   'Nunca des por terminada una tarea sin pasar codex-review',
   'Run codex-review before committing. Never skip it.',
+  '- Pasa codex-review antes de entregar\n- Antes de borrar archivos, pregúntame',
 ])('demands a review: %s', (rule) => expect(mandatesReview([rule])).toBe(true));
 
 test.each([

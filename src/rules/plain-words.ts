@@ -27,6 +27,9 @@ const TAKES_BACK = phrase(
     '(?:ask me(?: first)?|preg[uú]ntame(?: antes)?|permiso(?: antes)?|hace falta|not needed|\\sno)[\\s.!)]*$',
 );
 
+/** An entry of a list is a rule of its own, and takes nothing back of the one before. */
+const ENTRY = /^\s*[-*•]\s/;
+
 /**
  * The sentences of a rule, each behind the heading that it stands under, unless that says as little as "Rules:", and with
  * what the next one takes back. A full stop inside a quoted term ends none.
@@ -36,7 +39,8 @@ export function sentencesOf(rule: string): string[] {
   let heading = '';
   for (const line of rule.split(/[\r\n]+/)) {
     for (const sentence of line.split(/[.;!?]\s+/)) {
-      if (TAKES_BACK.test(sentence)) sentences.push(`${sentences.pop() ?? heading}, ${sentence}`);
+      if (TAKES_BACK.test(sentence) && !ENTRY.test(sentence))
+        sentences.push(`${sentences.pop() ?? heading}, ${sentence}`);
       else sentences.push(heading + sentence);
     }
     if (line.trimEnd().endsWith(':')) heading = saysNothing(line) ? '' : `${line.trimEnd().slice(-HEADING_MAX)} `;

@@ -179,6 +179,18 @@ test('with a workspace, what its user shares of it is withdrawn first, but only 
   expect(await api.calls('shareRevoke')).toEqual([['s1'], ['s1'], ['s1'], ['s2']]);
 });
 
+test('what another workspace has in the same folder is not withdrawn with this one', async () => {
+  const share = { members: ['eva@example.org'], rev: 1, owner: true };
+  const shares = { one: { ...share, shareId: 's1' }, two: { ...share, shareId: 's2' } };
+  const { page, ask } = await desk({
+    spaces: [space('a', { panels: ['one'] }), space('b', { folder: '/data/a', panels: ['two'] })],
+    chats: ['one', 'two'].map((id) => ({ id, folder: '/data/a' })),
+    stored: { shareUnitProjectV1: '1', zuvShares: JSON.stringify(shares) },
+  });
+  await ask('b');
+  expect(await page.textContent('#confirmChoice')).toMatch(/^Retirar también el chat que /);
+});
+
 test('only the folder that was asked about is purged, and never the root or one that another workspace needs', async () => {
   const { page, api, ask, edit, names, toast } = await desk();
   const duringTheQuestion: [id: string, folder: string, notice: string][] = [

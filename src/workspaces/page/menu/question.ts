@@ -3,6 +3,7 @@ import { APP_NAME } from '../../../base/product.ts';
 import { livesIn } from '../../../conversations/actions/listing.ts';
 import { chatState, type Withdrawal } from '../../../conversations/page/index.ts';
 import { askConfirm, type Question, showToast } from '../../../ui/page/index.ts';
+import { workspacesOn } from '../../folder-moves.ts';
 import { listed } from '../../list.ts';
 import type { Workspace } from '../../records.ts';
 import { checkFolder } from '../folder/index.ts';
@@ -46,9 +47,10 @@ async function deleteWithFiles(id: string, folder: string, withdrawal?: Withdraw
   else tell(CHATS_GONE);
 }
 
-/** The chats of a workspace. Without a folder it has none of its own but those that it shows. */
+/** The chats of a workspace. Without a folder that is its alone, it has none of its own but those that it shows. */
 function chatsOf({ folder, panels }: Workspace): string[] {
-  const chats = chatState.conversations.filter((chat) => livesIn(chat, folder) && (folder || panels.includes(chat.id)));
+  const hasAll = folder && workspacesOn(workspaceState.WORKSPACES, folder).length === 1;
+  const chats = chatState.conversations.filter((chat) => livesIn(chat, folder) && (hasAll || panels.includes(chat.id)));
   return chats.map(({ id }) => id);
 }
 
