@@ -658,6 +658,20 @@ test('each phone answers what it was asked, whatever was asked since', async () 
   expect([worksOn(), openQuestions(next)]).toEqual([['Pinta el techo'], []]);
 });
 
+test('a task of the computer that a limit holds keeps its place before what a phone answers meanwhile', async () => {
+  const page = await openPage(newWorld());
+  await page.say('Pinta la puerta');
+  await page.reply('@@ZUV:await_user:¿De qué color?@@');
+  await page.pass(1000);
+  await page.write('Mira la carpeta');
+  await page.asked.at(-1)?.fail(LIMIT);
+  await page.say('Verde');
+  expect(page.chat.panel.busy).toBe(false);
+  await page.pass(3 * HOUR);
+  await page.reply('Mirada');
+  expect([page.asked.length, page.asked.at(-1)?.request.messages?.at(-1)?.content]).toEqual([4, 'Verde']);
+});
+
 const STOPPED = '⏸ Lo que se detuvo en el ordenador sigue en espera: escribe «continúa» para retomarlo.';
 const asks = ({ asked }: Page) => asked.map(({ request }) => request.messages?.at(-1)?.content);
 
@@ -702,6 +716,7 @@ test.each([
   ['the phone', 'Adelante', 'Adelante'],
   ['the phone', 'sigue', 'sigue'],
   ['the phone', 'continúa', 'Copia la carpeta'],
+  ['a phone that may not have got it', 'Adelante', 'Adelante'],
   ['the computer', 'Adelante', 'Adelante'],
   ['the computer', 'continúa', 'continúa'],
 ])('after a stop and an order from the phone that ends in a question, %s says "%s": "%s"', async (from, word, task) => {
@@ -709,10 +724,23 @@ test.each([
   await page.write('Copia la carpeta');
   await page.stop();
   await page.say('Prepara el informe');
+  if (from.startsWith('a phone')) Object.assign(page.state, { takes: 0, fault: { ambiguous: true } });
   await page.reply('Tengo el borrador. ¿Lo envío a Eva?');
   await page.pass(1000);
-  await (from === 'the phone' ? page.say(word) : page.write(word));
+  await (from === 'the computer' ? page.write(word) : page.say(word));
   expect(page.chat.panel._turnTaskUsers?.map(({ content }) => content)).toEqual([task]);
+});
+
+test('"continúa" is for what waits once the phone was told so, whatever it was asked before', async () => {
+  const page = await openPage(newWorld());
+  await page.say('¿Qué queda?');
+  await page.reply('La web está lista. ¿La publico?');
+  await page.write('Copia la carpeta');
+  await page.say('Lee el correo');
+  await page.stop();
+  await page.pass(3 * waits.nextReplies);
+  await page.say('continúa');
+  expect(page.chat.panel._turnTaskUsers?.map(({ content }) => content)).toEqual(['Copia la carpeta']);
 });
 
 test('long after a stop "continúa" on the phone is a yes to what it was asked last', async () => {

@@ -8,6 +8,7 @@ import { kbTeEspera } from '../../board/live/phase.ts';
 import type { CardPhase, KanbanCard } from '../../board/records.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
 import { mensajeQueConduce } from '../../outcome/tasks/kinds.ts';
+import { isAsideOver } from '../../turns/runner/queue/aside.ts';
 import type { OwnerQuestion, Owners } from '../parts.ts';
 import type { CardPorts } from '../ports.ts';
 
@@ -105,7 +106,7 @@ export function createOwners({ board, chats, clock, isRunElsewhere, live: sessio
   const hasStopped = (driver: ChatHost) =>
     once(
       `stopped ${driver.panel.convId}`,
-      () => hasFailed(driver) || Boolean(attempt(() => runner.stops.isUserStopped(driver))),
+      () => hasFailed(driver) || Boolean(attempt(() => runner.stops.isUserStopped(driver) || isAsideOver(driver))),
     );
 
   function isLeftAlone(card: KanbanCard): boolean {

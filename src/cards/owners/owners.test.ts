@@ -114,9 +114,18 @@ test.each<[what: string, Partial<KanbanCard>, Partial<LiveChat>, phase: string]>
   expect(hasta).toBe(motivo === 'descanso' ? card.nudgeAfter : 0);
 });
 
-test('An agent whose last turn failed has stopped, as its pill says', () => {
+test.each<[what: string, history: ChatMessage[]]>([
+  ['whose last turn failed', [{ role: 'assistant', content: '⚠ Caído', text: '⚠ Caído' }]],
+  [
+    'that was stopped and has only answered a phone since',
+    [
+      { ...greeting, _tg: '42', _aside: true },
+      { role: 'assistant', content: 'Buenas', ts: 3 },
+    ],
+  ],
+])('An agent %s stands still: so do its cards', (_what, history) => {
   const card = cardOf('c1');
-  const { parts } = openCards([card], { agents: { a: [{ role: 'assistant', content: '⚠ Caído', text: '⚠ Caído' }] } });
+  const { parts } = openCards([card], { agents: { a: history } });
   expect(parts.owners.kbCardFase(card).motivo).toBe('parado');
 });
 

@@ -2,12 +2,11 @@
 // stopped rests until he says "continue", or goes on at the computer.
 import type { ChatHost } from '../../../conversations/live/host.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
-import { esperaPropia } from '../../../conversations/unanswered.ts';
 import { esSoloSigue, isVisible } from '../../../outcome/tasks/kinds.ts';
 import { replyBefore, tieYes } from '../../../outcome/tasks/yes.ts';
 import { hasOpenTask, isIdle } from '../chat-state.ts';
 import type { Parts } from '../parts.ts';
-import { canContinue, sortWaiting } from './order.ts';
+import { canContinue } from './order.ts';
 
 type Chat = Pick<ChatHost, 'panel' | 'history'>;
 
@@ -20,35 +19,26 @@ export function isAside({ panel, history }: Chat): boolean {
 }
 
 /**
- * Whether all that he has said there is done. What is left is what he has stopped, such as the cards of a turn: nothing has
- * that go on by itself.
+ * Whether all that he has said there is answered. What is left is what he has stopped, such as the cards of a turn: nothing
+ * has that go on by itself.
  */
-export function isAsideOver(host: ChatHost): boolean {
-  if (!isAside(host) || !isIdle(host)) return false;
-  return (
-    !hasOpenTask(host) && !esperaPropia(host.panel) && sortWaiting(host.panel.queue, host.history()).next.length === 0
-  );
-}
+export const isAsideOver = (host: ChatHost): boolean => isAside(host) && isIdle(host) && !hasOpenTask(host);
 
-/** The word that a phone is told, below its first answer after a stop or when its messages wait. */
-const CONTINUE = /contin/i;
-
-/**
- * Whether a "continue" is for what rests. Right after a question it is a yes to that, unless the phone has just been told
- * the word. "Adelante" may be such a yes, too, where nobody knows what a phone shows.
- */
+/** Whether a "continue" is for what rests. Right after a question it is a yes to that. */
 function takesUp(message: ChatMessage, { panel, history }: Chat): boolean {
   if (!esSoloSigue(message)) return false;
   const { _tg, content } = message;
   const isOfPhone = (one: ChatMessage) => _tg !== undefined && one._tg === _tg;
   const said = history().filter(isOfPhone);
   const before = said.at(-1);
+  // A phone is told "continúa" below its first answer after a stop, and when its messages wait.
   const isTold = before?._aside
     ? !said.at(-2)?._aside
     : panel.queue.some(({ msg }) => isOfPhone(msg) && Boolean(msg._tgTold));
-  if (CONTINUE.test(content)) {
-    if (isTold) return true;
-  } else if (before && !replyBefore(message, history())) return false;
+  const isThatWord = /contin/i.test(content);
+  if (isThatWord && isTold) return true;
+  // "Adelante" may be a yes, too, where nobody knows what the phone shows.
+  if (!isThatWord && before && !replyBefore(message, history())) return false;
   const tied = { ...message };
   tieYes([...history(), tied]);
   return esSoloSigue(tied);
@@ -60,8 +50,9 @@ function takesUp(message: ChatMessage, { panel, history }: Chat): boolean {
  */
 export function setAside(message: ChatMessage, host: ChatHost, wasStopped: boolean, parts: Pick<Parts, 'tasks'>): void {
   const { queue } = host.panel;
-  const isLeft = () => wasStopped && (queue.length > 0 || canContinue(host, parts));
-  const isHeld = () => isLeft() || queue.some(({ msg }) => msg._atRest === 'stopped');
+  const isHeld = () =>
+    queue.some(({ msg }) => msg._atRest === 'stopped') ||
+    (wasStopped && (queue.length > 0 || canContinue(host, parts)));
   if (!isAside(host) && !(message._tg && isHeld())) return;
   if (takesUp(message, host)) {
     const last = host.history().findLast(isWord);

@@ -104,10 +104,8 @@ export function tellHeld(host: ChatHost, parts: Pick<Parts, 'tasks'>): boolean {
  * the chat.
  */
 export function holdBack(host: ChatHost, parts: Pick<Parts, 'tasks'>, isStopped = false): void {
-  for (const { msg } of host.panel.queue) {
+  for (const { msg } of host.panel.queue)
     if (!msg._automatic) msg._atRest = isStopped ? 'stopped' : (msg._atRest ?? true);
-    else if (isStopped) delete msg._atRest;
-  }
   host.saveQueue();
   tellHeld(host, parts);
 }

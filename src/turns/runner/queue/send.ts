@@ -13,7 +13,6 @@ import { leaveInQueue } from '../../../outcome/directives/waiting.ts';
 import { isTooMany, letGoOn, waitsForUser } from '../../../outcome/relays.ts';
 import { isVisible } from '../../../outcome/tasks/kinds.ts';
 import { isSentAgain } from '../../../outcome/tasks/sent-again.ts';
-import { hadRead } from '../../../outcome/tasks/yes.ts';
 import { t } from '../../../ui/strings.ts';
 import { contentWith } from '../../attachment-note.ts';
 import { AGENTS_PAUSED, PAUSED_NOTICE_MS } from '../../paused.ts';
@@ -54,13 +53,10 @@ const chatOf = ({ convId, _layoutConvId }: LiveChat) => convId || _layoutConvId 
 
 const isOpening = ({ _cargandoConv, _layoutConvId }: LiveChat) => Boolean(_cargandoConv || _layoutConvId);
 
-/** Whether the last word that the user had read when he wrote this is a question of the agent. */
-function isAsked(message: ChatMessage, history: readonly ChatMessage[]): boolean {
-  const { _tg } = message;
-  // A phone shows what was written on it, and the agent's words that were sent to it.
-  const isShown = (one: ChatMessage) => !_tg || (one.role === 'assistant' ? hadRead(message, one) : one._tg === _tg);
+/** The agent's last word is a question. */
+function isAsked(history: readonly ChatMessage[]): boolean {
   const last = history.findLast(
-    (one) => !one._hidden && !one._shared && !one._lineaRevisar && !_esAviso(one) && isShown(one),
+    (message) => !message._hidden && !message._shared && !message._lineaRevisar && !_esAviso(message),
   );
   return last?.role === 'assistant' && Boolean(last.waitingForUser);
 }
@@ -126,7 +122,7 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
       isSameTask: Boolean(
         cut && (kbCard ? parts.tasks.taskCardIds([cut], true).includes(kbCard) : isSentAgain(message, cut)),
       ),
-      isAnswer: !_injected && isAsked(message, history),
+      isAnswer: !_injected && isAsked(history),
     });
   }
 
