@@ -15,7 +15,7 @@ const claudeFailure = (failure: unknown) =>
   `No se pudo iniciar sesión. Si el navegador no se abrió, vuelve a intentarlo desde el menú Cuentas. (${messageOf(failure)})`;
 
 const notPrepared = (failure: unknown) =>
-  `No se pudo instalar el programa de Claude. Vuelve a intentarlo, o instálalo tú. (${messageOf(failure)})`;
+  `No se pudo iniciar sesión. Falta el programa de Claude: vuelve a intentarlo, o instálalo tú. (${messageOf(failure)})`;
 
 interface Parts {
   session: Omit<SessionStore, 'revision'>;
