@@ -86,8 +86,7 @@ export function offerWithdrawal(convIds: readonly string[]): Withdrawal | undefi
     async carryOut() {
       if (!box.checked) return true;
       const release = holdToast(WITHDRAWING);
-      const { failure, ...withdrawn } = await withdrawAll(shared);
-      release();
+      const { failure, ...withdrawn } = await withdrawAll(shared).finally(release);
       gone = withdrawn.gone;
       dropEndedShares();
       repaintSharePills();
