@@ -14,6 +14,8 @@ export interface RootInfo {
 
 /** What a page that starts is told of the data root. */
 export interface RootAtStart extends RootInfo {
+  /** The root's id, by which page storage tells one root from another. Empty when none could be written. */
+  id?: string;
   /** Whether what lies there may go on by itself. Else `ws:meet` tells what the user has to decide. */
   isKnown?: boolean;
   /** Names of workspaces whose deletion had been cut short, and went on at this start. Told once. */

@@ -32,6 +32,7 @@ export function register(context: MainContext, ports: RootPorts): void {
   registry.handle('zuv:root', describeRoot);
   registry.handleSync('zuv:root-sync', () => ({
     ...describeRoot(),
+    id: dataRoot.rootId,
     isKnown: context.known.isRootKnown(),
     deleted: dataRoot.deletedAtStart.splice(0),
   }));
