@@ -20,7 +20,7 @@ export function listingOf({ loadVault }: Pick<CredentialVault, 'loadVault'>, wri
   return typeof vault === 'string' ? vault : write(vault);
 }
 
-/** The vault as a start sets it up, before the sweep. */
+/** The vault as a start sets it up, before the old stores are converted. */
 export function openVault(context: ReturnType<typeof testContext>, ports: Partial<SecretsPorts & ShareFiles> = {}) {
   const file = vaultFileOf(context.world);
   mkdirSync(dirname(file), { recursive: true });

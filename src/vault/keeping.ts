@@ -18,13 +18,14 @@ export function sweepKept(vault: Vault, now: number): boolean {
   const before = kept.size;
   const counts = new Map<string, number>();
   let room = MOST_OF_OTHERS;
-  for (const [name, { data, received, keptAt, keptOf }] of [...kept].reverse()) {
+  for (const [name, { data, received, keptAt, keptOf, lostWith }] of [...kept].reverse()) {
     if (keptAt === undefined) continue;
     const source = JSON.stringify([received, keptOf]);
     const count = (counts.get(source) ?? 0) + 1;
     counts.set(source, count);
     if (received) room -= name.length + data.length;
-    if (now - keptAt > KEPT_FOR || count > MOST_OF_ONE || (received && room < 0)) kept.delete(name);
+    const isOver = lostWith === undefined && now - keptAt > KEPT_FOR;
+    if (isOver || count > MOST_OF_ONE || (received && room < 0)) kept.delete(name);
   }
   if (kept.size === 0) vault.delete(KEPT_PROJECT);
   return kept.size < before;
@@ -71,11 +72,14 @@ export function dropReceived(vault: Vault, project: string, name?: string): void
   if (kept.size === 0) vault.delete(KEPT_PROJECT);
 }
 
-/** The user has read that these were lost. Answers whether anything has changed. */
-export function forgetLosses(vault: Vault, names: readonly string[]): boolean {
+/** The user has read that these were lost, and how long they stay from now on. Answers whether anything has changed. */
+export function forgetLosses(vault: Vault, names: readonly string[], now: number): boolean {
   const untold = names
     .flatMap((name) => vault.get(KEPT_PROJECT)?.get(name) ?? [])
     .filter(({ lostWith }) => lostWith !== undefined);
-  for (const item of untold) delete item.lostWith;
+  for (const item of untold) {
+    delete item.lostWith;
+    item.keptAt = now;
+  }
   return untold.length > 0;
 }

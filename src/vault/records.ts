@@ -5,7 +5,7 @@ export interface VaultItem {
   updatedAt?: number;
   /** Set when it came through a share, so that another person may have written it. */
   received?: true;
-  /** Of a value that was lost: where it lay, and since when it is kept. */
+  /** Of a value that was lost: where it lay, and from when on its time there counts. */
   keptOf?: string;
   keptAt?: number;
   /** The person with whom it was shared when it was lost, until the user has been told. */

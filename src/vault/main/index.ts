@@ -117,7 +117,7 @@ export function createVault(
       registry.handle('vault:surface', surfaceAnswer);
       registry.handle('vault:set', ({ data, ...address }) => answered(() => set(address, data)));
       registry.handle('vault:delete', (address) => answered(() => remove(address)));
-      registry.handle('vault:losses-read', (names) => changeKept((vault) => forgetLosses(vault, names)));
+      registry.handle('vault:losses-read', (names) => changeKept((vault) => forgetLosses(vault, names, clock.now())));
       void pageLoaded.then(() => {
         clock.after(waits.firstKeptSweep, sweep);
         clock.every(waits.keptSweep, sweep);

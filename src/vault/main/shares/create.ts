@@ -42,6 +42,15 @@ type NewShare = VaultShareRecord & { shareId: string };
 const labelOf = (scope: VaultShareScope) =>
   scope.kind === 'entry' ? `${scope.project} / ${scope.name}` : scope.project;
 
+/**
+ * Whether a share holds an entry of its scope. One of "general" may be from before they were listed: it held whatever has
+ * not changed since it was made.
+ */
+function holds(record: VaultShareRecord, { name, updatedAt }: VaultShareItem): boolean {
+  if (!keepsItsEntries(record)) return true;
+  return record.lastIds ? livingNames(record).includes(name) : updatedAt <= (record.at ?? 0);
+}
+
 /** Wraps the data key, for this installation first, so that no list can put another key in its place. */
 function vaultWrapsFor(dek: Buffer, keys: VaultKeySet, listed: PublishedVaultKey[]): VaultKeyWrap[] {
   const all = [{ keyId: keys.keyId, enc: keys.encPub }, ...listed];
@@ -77,8 +86,7 @@ export function createShares(ports: SharingPorts) {
   }
 
   /** The share that is there already. Asked for again, as after an answer that was lost, it gets no second one. */
-  function existing(email: string, scope: VaultShareScope): VaultShareCreated | undefined {
-    const names = vaultItemsFor(vault.loadVault(), scope).map(({ name }) => name);
+  function existing(email: string, scope: VaultShareScope, items: VaultShareItem[]): VaultShareCreated | undefined {
     const record = [...files.vaultShares().values()].find(
       (one) =>
         one.owner &&
@@ -88,7 +96,7 @@ export function createShares(ports: SharingPorts) {
         accountId(one.withEmail ?? '') === accountId(email) &&
         one.scope &&
         sameScope(one.scope, scope) &&
-        (!keepsItsEntries(one) || names.every((name) => livingNames(one).includes(name))),
+        items.every((item) => holds(one, item)),
     );
     if (!record) return undefined;
     const { shareId = '', withEmail = '', awaitingPeer = false } = record;
@@ -157,11 +165,10 @@ export function createShares(ports: SharingPorts) {
     if (!service.account) throw new Error('not_set_up');
     if (!email || !vaultScopeOk(scope)) throw new Error('bad_request');
     if (scope.project === KEPT_PROJECT) throw new Error('kept');
-    const before = existing(email, scope);
+    const items = vaultItemsFor(vault.loadVault(), scope).filter((item) => holds(former, item));
+    const before = existing(email, scope, items);
     if (before) return before;
 
-    const isWanted = ({ name }: VaultShareItem) => !keepsItsEntries(former) || livingNames(former).includes(name);
-    const items = vaultItemsFor(vault.loadVault(), scope).filter(isWanted);
     const ids = new Set(items.map(({ id }) => id));
     if (ids.size === 0) throw new Error('empty');
     const keySet = keys.vaultKeys();

@@ -252,3 +252,24 @@ test('a share that is made anew, as the service no longer knows its id, keeps wh
   expect(Object.values(atEva.at.values())).toContainEqual({ equipo: 'hunter3', 'banco 2': 'of eva' });
   expect(reached()).not.toContain(SECRET);
 });
+
+test.each([
+  ['once more, as a crash had left the old record,', true],
+  ['from a record that lists no entries', false],
+])('a share that is made anew %s stays one, and keeps what it had', async (_, isListed) => {
+  const { ana, atAna, atEva, sync, reached, wait } = await sharingGeneral();
+  const [[shareId = '', { lastIds, ...record }] = ['', {}]] = atAna.at.files.vaultShares();
+  await ana.call('/share/vault-revoke', { shareId });
+  atAna.at.files.saveVaultShares(new Map());
+  wait(1);
+  await atAna.at.set('banco', SECRET);
+  const old = { ...record, shareId: 'OLD', ...(isListed && { lastIds }) };
+  for (let pass = 0; pass < (isListed ? 2 : 1); pass++) {
+    atAna.at.files.saveVaultShares(atAna.at.files.vaultShares().set('OLD', old));
+    await atAna.at.sync();
+  }
+  await sync();
+  expect(Object.values(atEva.at.values())).toEqual([{ equipo: 'hunter3' }]);
+  expect(await atAna.at.shares()).toMatchObject([{ entries: ['equipo'] }]);
+  expect(reached()).not.toContain(SECRET);
+});

@@ -3,7 +3,7 @@ import { dirname } from 'node:path';
 import { expect, test } from 'vitest';
 import { filesIn } from '../../../../test/files.ts';
 import { type Computer, EVA, sharing } from '../../../../test/vault-shares.ts';
-import { DAY } from '../../../base/durations.ts';
+import { DAY, HOUR } from '../../../base/durations.ts';
 import type { VaultSurfaceEntry } from '../../channels.ts';
 import { KEPT_PROJECT } from '../../kept.ts';
 
@@ -142,4 +142,23 @@ test('after 30 days a kept value goes, and what the user has put beside it stays
   const { at } = atAna;
   await at.clock.advance(60_000);
   expect(Object.values(at.kept())).toEqual(['x', 'newer']);
+});
+
+test('the 30 days of a value that others took begin when its owner reads of it, also after a long holiday', async () => {
+  const { atAna, atEva, set, sync, wait } = await sharing();
+  await set(atEva, 'db', 'another site');
+  await sync();
+  const { at } = atAna;
+  wait(35 * DAY);
+  await atAna.at.clock.advance(60_000);
+  expect(await untold(atAna)).toEqual([[DB, EVA]]);
+  await atAna.at.invoke('vault:losses-read', [DB]);
+  for (const [days, kept] of [
+    [29, { [DB]: 'hunter2' }],
+    [2, {}],
+  ] as const) {
+    wait(days * DAY);
+    await atAna.at.clock.advance(6 * HOUR);
+    expect(at.kept()).toEqual(kept);
+  }
 });
