@@ -65,6 +65,8 @@ export function paintedBoards() {
         expect(await page.locator('.kb-drag-layer, .kb-col-drag, .kb-lifted, .drop-hot').count()).toBe(0);
         return stored?.map(([title, cards]) => `${title}: ${(cards as string[]).join(' ')}`.trim()).join(' | ');
       },
+      /** The cards whose work was to be stopped, each with how. */
+      stopped: () => inside.evaluate(() => Reflect.get(window, 'stopped')),
       selected: () => page.locator('#kbBoard .kb-card.selected .kb-card-title').allTextContents(),
       /** Waits until a title that has lost the focus is in the document. */
       async stored(title: string) {

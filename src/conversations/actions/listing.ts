@@ -1,4 +1,4 @@
-import { formerFoldersOf } from '../../workspaces/folder-moves.ts';
+import { formerFoldersOf, workspacesOn } from '../../workspaces/folder-moves.ts';
 import type { Workspace } from '../../workspaces/records.ts';
 import type { ConversationIndexEntry } from '../records.ts';
 
@@ -15,6 +15,16 @@ const placeOf = ({ folder, sharedClone }: Placed) => folder || (sharedClone ? un
 
 /** Whether a chat belongs to this folder. Having none is a folder too. */
 export const livesIn = (chat: Placed, folder: string | null | undefined) => placeOf(chat) === (folder || null);
+
+/** The chats that go along with a workspace. Without a folder that is its alone, these are only those that it shows. */
+export function chatsOfWorkspace<Chat extends Placed & { id: string }>(
+  chats: Chat[],
+  { folder, panels }: Workspace,
+  workspaces: Workspace[],
+): Chat[] {
+  const hasAll = folder && workspacesOn(workspaces, folder).length === 1;
+  return chats.filter((chat) => livesIn(chat, folder) && (hasAll || panels.includes(chat.id)));
+}
 
 /** The folders by which a chat belongs to some workspace. */
 const homesOf = (workspaces: Workspace[]) =>

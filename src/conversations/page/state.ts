@@ -3,7 +3,10 @@ import { createUndoStack } from '../undo-stack.ts';
 import type { ChatPanel } from './panel.ts';
 
 export interface ChatState {
-  /** All chats without their messages, in the stored order. Filled by the boot. */
+  /**
+   * All chats without their messages, in the stored order. Filled by the boot. Only add to it, or set a new list:
+   * `convOf` would miss an entry that takes another's place.
+   */
   conversations: ConversationIndexEntry[];
   /** Whether the index has arrived. Until then it must not be saved: the store would drop what it lacks. */
   _convsLoaded: boolean;

@@ -1,9 +1,8 @@
 import { attemptAsync } from '../../../base/answer.ts';
 import { APP_NAME } from '../../../base/product.ts';
-import { livesIn } from '../../../conversations/actions/listing.ts';
+import { chatsOfWorkspace } from '../../../conversations/actions/listing.ts';
 import { chatState, type Withdrawal } from '../../../conversations/page/index.ts';
 import { askConfirm, type Question, showToast } from '../../../ui/page/index.ts';
-import { workspacesOn } from '../../folder-moves.ts';
 import { listed } from '../../list.ts';
 import type { Workspace } from '../../records.ts';
 import { checkFolder } from '../folder/index.ts';
@@ -47,17 +46,11 @@ async function deleteWithFiles(id: string, folder: string, withdrawal?: Withdraw
   else tell(CHATS_GONE);
 }
 
-/** The chats of a workspace. Without a folder that is its alone, it has none of its own but those that it shows. */
-function chatsOf({ folder, panels }: Workspace): string[] {
-  const hasAll = folder && workspacesOn(workspaceState.WORKSPACES, folder).length === 1;
-  const chats = chatState.conversations.filter((chat) => livesIn(chat, folder) && (hasAll || panels.includes(chat.id)));
-  return chats.map(({ id }) => id);
-}
-
 export async function requestDeleteWs(id: string): Promise<void> {
   const workspace = listed(workspaceState.WORKSPACES, id);
   const askedAbout = workspace?.folder;
-  const withdrawal = workspace && outside.share.offerWithdrawal(chatsOf(workspace));
+  const chats = workspace ? chatsOfWorkspace(chatState.conversations, workspace, workspaceState.WORKSPACES) : [];
+  const withdrawal = outside.share.offerWithdrawal(chats.map(({ id }) => id));
   const answer = await askConfirm({ ...questionAbout(workspace), choice: withdrawal?.tick });
   if (answer === 'yes') await deleteWorkspace(id, false, withdrawal);
   else if (answer === 'danger' && askedAbout) await deleteWithFiles(id, askedAbout, withdrawal);

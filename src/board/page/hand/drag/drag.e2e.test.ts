@@ -63,7 +63,7 @@ test.each([
 });
 
 test('cards at work are stopped by a drag out of "En proceso" and by their menu, unless they have ended by then', async () => {
-  const { page, press, over, repaint, inside, card } = await openBoard(FOUR);
+  const { page, press, over, repaint, stopped, card } = await openBoard(FOUR);
   await repaint(({ cards }) => {
     for (const card of [cards.x, cards.y, cards.z]) Object.assign(card as object, { runState: 'running' });
   });
@@ -75,8 +75,7 @@ test('cards at work are stopped by a drag out of "En proceso" and by their menu,
   await card('z').click({ button: 'right' });
   await repaint(({ cards }) => Object.assign(cards.y as object, { runState: 'done' }));
   await page.getByText('Detener estas tareas').click();
-  const stopped = await inside.evaluate(() => (window as unknown as { stopped: unknown }).stopped);
-  expect(stopped).toEqual([
+  expect(await stopped()).toEqual([
     ['x', { forzarCorte: true, tambien: ['x'] }],
     ['z', { tambien: ['z'] }],
   ]);
