@@ -109,7 +109,7 @@ async function chatWeek(seed: number) {
     },
     async invite(one: Sharer, convId: string) {
       const share = shareOf(one, convId);
-      const email = pick(PEOPLE);
+      const email = pick(PEOPLE.filter((other) => !share?.members.has(other)));
       const { ok } = await one.person.call('/share/add', { shareId: one.book.of(convId)?.shareId, email });
       if (!share || !ok) return;
       share.members.add(email);
@@ -132,6 +132,8 @@ async function chatWeek(seed: number) {
     },
     /** Deletes a chat, for the others, too, if it is this one's to withdraw. */
     async remove(one: Sharer, convId: string) {
+      // Shares are to last, so that there is something to add people to and to take out.
+      if (below(4)) return;
       const record = one.book.of(convId);
       if (record?.owner && below(2)) {
         await one.person.call('/share/revoke', { shareId: record.shareId });
@@ -183,9 +185,7 @@ async function chatWeek(seed: number) {
   };
 }
 
-const SEEDS = [1, 2, 12];
-
-test.each(SEEDS)(
+test.each([1, 4, 23])(
   'nobody reads a word that was not sent to him, and none is lost by another one’s hand (%i)',
   async (seed) => {
     const { log, hour, end } = await chatWeek(seed);
@@ -337,7 +337,7 @@ async function credentialWeek(seed: number) {
   };
 }
 
-test.each(SEEDS)('no value gets to anybody else, and none is lost by another one’s hand (%i)', async (seed) => {
+test.each([1, 2, 12])('no value gets to anybody else, and none is lost by another one’s hand (%i)', async (seed) => {
   const { log, hour } = await credentialWeek(seed);
   try {
     for (let at = 0; at < HOURS; at++) await hour();

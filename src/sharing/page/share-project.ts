@@ -1,5 +1,5 @@
 // All chats of a workspace go to one person, each as a share of its own.
-import { livesIn, titleOf } from '../../conversations/actions/listing.ts';
+import { chatsOfWorkspace, titleOf } from '../../conversations/actions/listing.ts';
 import { buildHistory, chatState, convOf, repaintSharePills } from '../../conversations/page/index.ts';
 import { shortName } from '../../ui/names.ts';
 import { create, holdToast, readyShareService, showSentence } from '../../ui/page/index.ts';
@@ -25,13 +25,10 @@ const SHARED_BEFORE =
 /** Refusals after which no chat follows. The next one would be refused, too, or wait as long in vain. */
 const ENDS_ALL = new Set(['http_0', 'http_401', 'no_such_user', 'self_share', 'no_room']);
 
-/**
- * The chats that are shared with a workspace. What another person shared is not this user's to hand on. Nor are all
- * chats without a folder this workspace's own, so one that has none gives only those that it shows.
- */
-const chatsOf = ({ folder, panels }: Workspace) =>
-  chatState.conversations.filter(
-    (chat) => !chat.sharedClone && livesIn(chat, folder) && (folder || panels.includes(chat.id)),
+/** The chats that are shared with a workspace. What another person shared is not this user's to hand on. */
+const chatsOf = (workspace: Workspace) =>
+  chatsOfWorkspace(chatState.conversations, workspace, workspaceState.WORKSPACES).filter(
+    ({ sharedClone }) => !sharedClone,
   );
 
 /**

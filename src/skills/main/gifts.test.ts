@@ -13,11 +13,13 @@ const SKILL = 'SKILL.md';
 const NO_TEXTS = { ok: false, error: 'la skill no tiene ficheros de texto' };
 const NEVER = { ok: false, isUnusable: true };
 
-function setUp(files: Files = {}, refuses: (path: string) => boolean = () => false) {
+/** `refusals`: how the disk refuses files, by the end of their paths. */
+function setUp(files: Files = {}, refusals: Record<string, string> = {}) {
   const context = testContext({
     services: {
       fs: watchedFs(({ name, path }) => {
-        if (name === 'writeFile' && refuses(path)) throw systemError('ENOSPC');
+        const [, code] = Object.entries(refusals).find(([end]) => path.endsWith(end)) ?? [];
+        if (name === 'writeFile' && code) throw systemError(code);
       }),
     },
   });
@@ -104,11 +106,12 @@ test('a received skill takes no place but its own, and nothing hidden or outside
 test.each<[string, string, Files, object]>([
   ['a file that is a folder too', 'pdf', { [SKILL]: 'x', a: 'x', 'a/b': 'x' }, NEVER],
   ['a name of 300 letters inside', 'pdf', { [SKILL]: 'x', ['n'.repeat(300)]: 'x' }, NEVER],
+  ['a name that an external drive refuses', 'pdf', { [SKILL]: 'x', 'paso 1: leer.md': 'x' }, NEVER],
   ['no room on the disk', 'pdf', { [SKILL]: 'x', full: 'x' }, { ok: false, error: expect.any(String) }],
   ['nothing to install', 'pdf', { '../x': 'x' }, { ...NO_TEXTS, ...NEVER }],
   ['no name', '¡!', { [SKILL]: 'x' }, { ...NEVER, error: 'nombre inválido' }],
 ])('a gift with %s leaves nothing, however often it is tried', async (_name, name, files, answer) => {
-  const { install, global } = setUp({}, (path) => path.endsWith('/full'));
+  const { install, global } = setUp({}, { '/full': 'ENOSPC', ': leer.md': 'EINVAL' });
   for (const _ of [1, 2]) expect(await install(name, files)).toEqual({ error: expect.any(String), ...answer });
   expect(fs.readdirSync(join(global, '..'), { recursive: true }).filter((path) => path !== 'skills')).toEqual([]);
 });

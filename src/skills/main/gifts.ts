@@ -26,8 +26,11 @@ const NAME_MAX = 80;
 
 const NO_TEXTS = 'la skill no tiene ficheros de texto';
 
-/** How the disk refuses names that it can never hold: too long, or one file below another. */
-const NEVER = new Set(['ENAMETOOLONG', 'ENOTDIR', 'EISDIR', 'EEXIST', 'ERR_INVALID_ARG_VALUE']);
+/**
+ * How the disk refuses names that it can never hold: too long, one file below another, or with signs that it does not
+ * know, as external drives know no colon.
+ */
+const NEVER = new Set(['ENAMETOOLONG', 'ENOTDIR', 'EISDIR', 'EEXIST', 'EINVAL', 'EILSEQ', 'ERR_INVALID_ARG_VALUE']);
 
 const unusable = (error: string) => ({ ok: false as const, error, isUnusable: true as const });
 
