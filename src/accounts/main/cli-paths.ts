@@ -123,13 +123,12 @@ function linkChosenClaude(host: CliHost): string | undefined {
 
 function publishPaths(host: CliHost): void {
   const linkFolder = attempt(() => linkChosenClaude(host));
-  cliPaths.CLAUDE_ENV.PATH = searchPath(host, [
-    ...(linkFolder ? [linkFolder] : []),
-    runtimeBinFolder(host),
-    dirname(cliPaths.CLAUDE_BIN),
-    dirname(cliPaths.NPM_BIN),
-    userNodeFolder(host),
-  ]);
+  const head = [runtimeBinFolder(host), dirname(cliPaths.CLAUDE_BIN), dirname(cliPaths.NPM_BIN), userNodeFolder(host)];
+  const path = searchPath(host, head);
+  // The link leads only where another copy would be found before the chosen one. That may be a script of the user's own,
+  // which looks for the next `claude` on the search path: behind the link it would find itself, without end.
+  const isFound = findProgram(host.services.fs, 'claude', path) === cliPaths.CLAUDE_BIN;
+  cliPaths.CLAUDE_ENV.PATH = linkFolder && !isFound ? linkFolder + delimiter + path : path;
 }
 
 /** Finds the programs anew after an install or an update. What needs no shell is in force at once. Never rejects. */

@@ -10,6 +10,7 @@ import { SETUP_TOKEN, type Step } from '../../../../test/standins/index.ts';
 import { createWorld } from '../../../../test/world.ts';
 import { MINUTE } from '../../../base/durations.ts';
 import type { ProviderCredential } from '../../records.ts';
+import { cliPaths } from '../cli-paths.ts';
 import { createTurnScope, inTurnScope } from '../turn-scope.ts';
 
 const ANA = { loggedIn: true, email: 'ana@example.com' };
@@ -210,6 +211,21 @@ describe("with a key of a project in the user's environment", () => {
     const command = 'PATH=$HOME/own:$PATH bash "$HOME/check.sh"';
     const said = execFileSync('/bin/bash', ['-lc', command], { env: signIn.codexRunEnv() });
     expect(said.toString()).toBe('of the project\n');
+  });
+
+  test("a user's own `claude` in a login shell, which asks the next on the search path, ends at the real one", async () => {
+    const { claude, payer, signIn, world } = await open();
+    claude.signIn();
+    await payer();
+    put(world.home, {
+      '.profile': 'PATH=$HOME/own:$HOME/real:$PATH',
+      'own/claude': '#!/bin/bash -l\nexec "$(which -a claude | grep -v "^$HOME/own/" | head -n 1)"\n',
+      'real/claude': '#!/bin/sh\necho real\n',
+    });
+    for (const each of ['own', 'real']) chmodSync(join(world.home, each, 'claude'), 0o755);
+    cliPaths.CLAUDE_BIN = join(world.home, 'own/claude');
+    const said = execFileSync('/bin/bash', ['-lc', 'claude'], { env: signIn.codexRunEnv(), timeout: 10_000 });
+    expect(said.toString()).toBe('real\n');
   });
 
   test('it pays where there is no subscription, until somebody signs in', async () => {

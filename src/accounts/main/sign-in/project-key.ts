@@ -33,11 +33,17 @@ export function withoutProjectKey(services: Services, env: Environment): ClaudeE
   return projectKey.trim() && !isElsewhere(services, env) ? { env: rest, projectKey } : { env, projectKey: '' };
 }
 
-/** A `claude` among the commands is an agent, too. It keeps a key that they have chosen themselves. */
+const BASH_FILE = 'bash.sh';
+
+/**
+ * A `claude` among the commands is an agent, too. It keeps a key that they have chosen themselves. The file for Bash ends
+ * with it: a script of the user's own that is a login shell would get this folder back on its search path.
+ */
 const withoutKey = (program: string) => `#!/bin/sh
 case "$ANTHROPIC_BASE_URL" in
   '' | ${ANTHROPIC} | ${ANTHROPIC}/) [ "$ANTHROPIC_API_KEY" != "$${PROJECT_KEY}" ] || unset ANTHROPIC_API_KEY ;;
 esac
+[ "$BASH_ENV" != "\${0%/*}/${BASH_FILE}" ] || unset BASH_ENV
 ${startReal(program)}`;
 
 /** The folder of that `claude`, which is to lead the commands' search path. */
@@ -55,7 +61,7 @@ export function besideSubscription(context: MainContext, env: Environment): Envi
     const programs = claudeForCommands(context);
     // Codex runs commands in a login shell, whose profile may put other folders first. Bash reads this file after it,
     // but also before each script, where a command may have put a `claude` of its own first.
-    const bashFile = join(programs, 'bash.sh');
+    const bashFile = join(programs, BASH_FILE);
     placeScript(context, bashFile, `! shopt -q login_shell || ${leadingPath(programs)}`);
     return { PATH: [programs, env.PATH].join(delimiter), BASH_ENV: env.BASH_ENV || bashFile };
   });

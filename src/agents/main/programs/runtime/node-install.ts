@@ -89,11 +89,11 @@ export async function installNode(
     if (code !== 0) throw new Error('unpack failed');
   }
 
-  /** Downloads the archive, and answers the digest that it must have. */
+  /** Downloads the archive, and answers the digest that it must have. Without one it is not begun. */
   async function fetchArchive(): Promise<string | undefined> {
     try {
       const digest = await publishedDigest(services, `${release}/SHASUMS256.txt`, `${name}.tar.gz`);
-      await download(services, `${release}/${name}.tar.gz`, archive);
+      if (digest) await download(services, `${release}/${name}.tar.gz`, archive);
       return digest;
     } catch (failure) {
       const advice = 'Comprueba que hay sitio en el disco, y tu conexión';

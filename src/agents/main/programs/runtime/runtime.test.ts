@@ -237,6 +237,13 @@ test('a Codex that the user has installed meanwhile needs no download', async ()
   expect([own.asked, cliPaths.CODEX_BIN]).toEqual([[], join(own.world.home, '.local/node/bin/codex')]);
 });
 
+test('an archive without a published digest is not downloaded', async () => {
+  const own = await computer();
+  own.list(sha256(own.archive), 'another.tar.gz');
+  await expect(own.ensureRuntime()).rejects.toThrow(UNVERIFIED);
+  expect(own.asked).toEqual([expect.stringContaining('SHASUMS256.txt')]);
+});
+
 test('a download that falls silent ends, and says so', async () => {
   const own = await computer();
   own.stall();
