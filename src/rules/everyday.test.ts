@@ -50,6 +50,7 @@ test.each([
   'Nunca des por terminada una tarea sin pasar codex-review',
   'Run codex-review before committing. Never skip it.',
   '- Pasa codex-review antes de entregar\n- Antes de borrar archivos, pregúntame',
+  'Pasa codex-review antes de entregar. Si encuentra algo grave, avísame.',
 ])('demands a review: %s', (rule) => expect(mandatesReview([rule])).toBe(true));
 
 test.each([
@@ -127,6 +128,11 @@ test.each([
   'Run codex-review before finishing. Ask me first.',
   'Run codex-review before finishing. Skip it for docs.',
   'Para de hacer codex-review',
+  'Pasa codex-review antes de entregar. Avísame antes.',
+  'Pasa codex-review. Pídeme permiso primero.',
+  'Pasa codex-review. Cuando yo te lo diga.',
+  'Pasa codex-review. A petición mía.',
+  'Run codex-review. On request.',
 ])('demands no review: %s', (rule) => expect(mandatesReview([rule])).toBe(false));
 
 const words = (count: number) => Array.from({ length: count }, (_, at) => `w${at}`).join(' ');
@@ -197,6 +203,7 @@ test.each([
   'If a subject line is needed, max 6 words',
   'Menos de 50 palabras. Pero si pido un informe, lo que haga falta.',
   'Responde en menos de 50 palabras. Salvo en los informes.',
+  'Máximo 50 palabras. A menos que te pida un informe.',
 ])('does not limit answers: %s', (rule) => expect(nnDeterministicViolation([rule], words(3000), '')).toBeUndefined());
 
 test.each([
@@ -233,6 +240,7 @@ test.each([
   ['Never write "WIP" in commit messages', 'The branch is called WIP.'],
   ['Nunca digas "urgente" sin preguntarme', 'Es urgente.'],
   ['Nunca digas "hecho". Solo cuando lo hayas probado.', 'Hecho, y los tests pasan.'],
+  ['Nunca digas "hecho". A menos que lo hayas probado.', 'Hecho, y los tests pasan.'],
   ['No digas "IA" si hablas con clientes', 'La IA responde.'],
   ['Never say "AI" unless I ask', 'The AI answers.'],
   ['Never use `any` in TypeScript', 'There is not any error.'],

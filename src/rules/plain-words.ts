@@ -22,9 +22,11 @@ const HEADING_MAX = 100;
 
 /** A sentence that takes something back of the one before: "Only if I ask", "En textos no", "Es caro: pregúntame antes". */
 const TAKES_BACK = phrase(
-  '^\\s*(?:but|except|only|unless|or|not|excepto|pero|salvo|s[oó]lo|o|no(?=,|\\.?$)|(?:if|when) I (?:ask|say|tell)|' +
-    `(?:si|cuando) te lo|(?:no|never|nunca|don['’]?t)\\s(?:\\S+\\s)?(?:it|lo|hace))${WORD_END}|${WORD_START}skip it\\s|` +
-    '(?:ask me(?: first)?|preg[uú]ntame(?: antes)?|permiso(?: antes)?|hace falta|not needed|\\sno)[\\s.!)]*$',
+  '^\\s*(?:but|except|only|unless|until|or|not|on request|excepto|pero|salvo|s[oó]lo|a menos que|a no ser que|hasta que|' +
+    'a petici[oó]n|o|no(?=,|\\.?$)|(?:if|when) I (?:ask|say|tell)|(?:si|cuando) (?:yo )?te lo|' +
+    `(?:no|never|nunca|don['’]?t)\\s(?:\\S+\\s)?(?:it|lo|hace))${WORD_END}|${WORD_START}skip it\\s|` +
+    '(?:ask me|(?:ask|tell) me first|preg[uú]ntame|(?:preg[uú]nta|av[ií]sa|cons[uú]lta)me (?:antes|primero)|' +
+    'permiso(?: antes| primero)?|hace falta|not needed|\\sno)[\\s.!)]*$',
 );
 
 /** An entry of a list is a rule of its own, and takes nothing back of the one before. */
