@@ -59,7 +59,7 @@ export interface ChatMessage
   _tgGen?: number;
   /**
    * telegram, on such a message: the time of the last word that its phone was told, 0 before the first, and its own once
-   * the phone knows that it waits. Absent when the phone waits for nothing, as on those of older versions.
+   * the phone knows that it waits for its user. Absent when the phone waits for nothing, as on those of older versions.
    */
   _tgTold?: number;
   /** telegram, on a word of the agent: by phone, when that got it, and when it became uncertain what the phone shows. */

@@ -161,18 +161,27 @@ const saidToPhone = (reason: string) =>
 
 /**
  * The notices that messages wait in a chat that rests, one for each phone that has heard nothing of its own yet.
- * `rest`: why, when the chat says so.
+ * `rest`: why, when the chat says so. `patient`: the messages of which a phone knows that they go on by themselves. It
+ * hears of them once more when they do not, such as after a stop.
  */
-export function restReplies(messages: readonly ChatMessage[], rest: NextTry | null | undefined): DueReply[] {
-  const text = !rest ? STANDS : rest.awaitsUser ? `⏸ ${saidToPhone(rest.reason)}` : `⏳ ${rest.reason} — ${GOES_ON}`;
-  const untold = messages.filter(({ _tgTold }) => _tgTold === 0);
+export function restReplies(
+  messages: readonly ChatMessage[],
+  rest: NextTry | null | undefined,
+  patient: WeakSet<ChatMessage>,
+): DueReply[] {
+  const goesOn = rest && !rest.awaitsUser;
+  const text = !rest ? STANDS : goesOn ? `⏳ ${rest.reason} — ${GOES_ON}` : `⏸ ${saidToPhone(rest.reason)}`;
+  const untold = messages.filter((message) => message._tgTold === 0 && !(goesOn && patient.has(message)));
   return [...new Set(untold.map(({ _tg }) => _tg))].flatMap((chat) => {
     const [first, ...more] = untold.filter(({ _tg }) => _tg === chat);
     if (!first || !chat) return [];
-    // No answer has that time, so all that answers them is still to be told.
     const markTold = () => {
-      for (const message of [first, ...more]) message._tgTold = message.ts;
+      for (const message of [first, ...more]) {
+        if (goesOn) patient.add(message);
+        // No answer has that time, so all that answers them is still to be told.
+        else message._tgTold = message.ts;
+      }
     };
-    return [{ id: idOf(first, 'rest'), chat, text, words: [], markTold }];
+    return [{ id: idOf(first, goesOn ? 'wait' : 'rest'), chat, text, words: [], markTold }];
   });
 }

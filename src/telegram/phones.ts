@@ -2,6 +2,7 @@
 import { attemptAsync } from '../base/answer.ts';
 import { STOPPED_BY_USER, stoppedBecause } from '../chat/endings.ts';
 import type { ChatHost } from '../conversations/live/host.ts';
+import type { QueueEntry } from '../conversations/live/turn.ts';
 import type { ChatMessage } from '../conversations/records.ts';
 import { esperaPropia } from '../conversations/unanswered.ts';
 import { AUTO_CHAIN_MAX } from '../outcome/ports.ts';
@@ -29,6 +30,8 @@ export function createPhones(ports: PhonePorts) {
   const { add, send, countUncertain, discardUncertain } = createSending(ports, noteSent);
   /** The number of the manager's last turn, when it rested at the last look. */
   let turnsAtRest: number | undefined;
+  /** The messages of which a phone knows that they wait and then go on by themselves. */
+  const patient = new WeakSet<ChatMessage>();
 
   /** Notes what a phone shows last. While nobody knows, no answer from there is tied to anything. */
   function noteSent({ chat, words, at }: OutboxEntry, isThere: boolean): void {
@@ -58,7 +61,8 @@ export function createPhones(ports: PhonePorts) {
     const { panel } = host;
     const ending = endingOf(host);
     const goesOnLater = Boolean(ending || panel._nextTry || esperaPropia(panel));
-    const isAtRest = isIdle(host) && (goesOnLater || !panel.queue.some(({ msg }) => esNotaDeLaApp(msg)));
+    const isNext = ({ msg }: QueueEntry) => esNotaDeLaApp(msg) && !msg._atRest;
+    const isAtRest = isIdle(host) && (goesOnLater || !panel.queue.some(isNext));
     const waiting = isAside(host) ? panel.queue.map(({ msg }) => msg) : undefined;
     if (!tell(dueReplies(host.history(), { isAtRest, ending, waiting }))) return;
     void host.save();
@@ -76,7 +80,7 @@ export function createPhones(ports: PhonePorts) {
     const isKnown = panel._nextTry || !esperaPropia(panel);
     if (turnsAtRest === undefined || turnsAtRest !== before || !isKnown) return;
     const messages = new Set<ChatMessage>([...host.history(), ...panel.queue.map(({ msg }) => msg)]);
-    if (!tell(restReplies([...messages], panel._nextTry))) return;
+    if (!tell(restReplies([...messages], panel._nextTry, patient))) return;
     void host.save();
     host.saveQueue();
   }

@@ -51,6 +51,9 @@ test.each<[what: string, messages: ChatMessage[], opened: boolean]>([
   ['another condition', ask('¿Uso la credencial «banco»?', 'si sigue igual, dímelo'), false],
   ['a condition', ask('¿Uso la credencial «banco»?', 'Si hace falta, pregúntame otra vez'), false],
   ['a no', ask('¿Uso la credencial «banco»?', 'no, espera'), false],
+  ['a no that begins like a yes', ask('¿Uso la credencial «banco»?', 'Claro que no'), false],
+  ['the same in English', ask('May I use «banco»?', 'Of course not'), false],
+  ['a yes before a no', ask('¿Uso la credencial «banco»?', 'Claro, no hay problema'), true],
   ['a yes to another question', ask('En la bóveda está «banco».\n¿Sigo?', 'sí'), false],
   [
     'a yes that was written before the question',

@@ -31,14 +31,15 @@ function takesUp(message: ChatMessage, { panel, history }: Chat): boolean {
   const isOfPhone = (one: ChatMessage) => _tg !== undefined && one._tg === _tg;
   const said = history().filter(isOfPhone);
   const before = said.at(-1);
+  const shown = replyBefore(message, history());
+  /** Whether "continúa" is for a message that waits: its phone was told so, or has shown no reply since. */
+  const isMeant = (one: ChatMessage) => Boolean(one._tgTold) || replyBefore(one, history()) === shown;
   // A phone is told "continúa" below its first answer after a stop, and when its messages wait.
-  const isTold = before?._aside
-    ? !said.at(-2)?._aside
-    : panel.queue.some(({ msg }) => isOfPhone(msg) && Boolean(msg._tgTold));
+  const isTold = before?._aside ? !said.at(-2)?._aside : panel.queue.some(({ msg }) => isOfPhone(msg) && isMeant(msg));
   const isThatWord = /contin/i.test(content);
   if (isThatWord && isTold) return true;
   // "Adelante" may be a yes, too, where nobody knows what the phone shows.
-  if (!isThatWord && before && !replyBefore(message, history())) return false;
+  if (!isThatWord && before && !shown) return false;
   const tied = { ...message };
   tieYes([...history(), tied]);
   return esSoloSigue(tied);
