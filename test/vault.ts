@@ -8,14 +8,14 @@ import {
   type SecretsPorts,
   type ShareFiles,
 } from '../src/vault/main/index.ts';
-import { namesIn, vaultOrWhy } from '../src/vault/views.ts';
+import { vaultIndex, vaultOrWhy } from '../src/vault/views.ts';
 import type { testContext } from './context.ts';
 import type { World } from './world.ts';
 
 export const vaultFileOf = ({ root }: World): string => join(root, '.zuv', 'vault.enc');
 
-/** What agents read of the vault: the names, or with `valuesIn` every value. */
-export function listingOf({ loadVault }: Pick<CredentialVault, 'loadVault'>, write = namesIn): string {
+/** What agents read of the vault: the names, or with `vaultSnapshot` every value. */
+export function listingOf({ loadVault }: Pick<CredentialVault, 'loadVault'>, write = vaultIndex): string {
   const vault = vaultOrWhy(loadVault);
   return typeof vault === 'string' ? vault : write(vault);
 }

@@ -29,7 +29,7 @@ import { isServerEngine, type RunModes } from '../bridge/main/context.ts';
 import { makeServerKey } from '../relay/main/local/key.ts';
 import { waits as shellWaits } from '../shell/main/waits.ts';
 import { CRYPTO_MARKER } from '../vault/main/index.ts';
-import { valuesIn } from '../vault/views.ts';
+import { vaultSnapshot } from '../vault/views.ts';
 import { waits as workspaceWaits } from '../workspaces/waits.ts';
 import { changeDataRoot } from './main/change-root.ts';
 import { createContext } from './main/context.ts';
@@ -199,7 +199,7 @@ describe('starting', () => {
     context.stores.secrets.writeEncStore(sessionFile, 'hunter3');
 
     const { vault, secrets } = (await started(modes, {}, world)).context.stores;
-    expect([listingOf(vault, valuesIn), secrets.readEncStore(sessionFile)]).toEqual([
+    expect([listingOf(vault, vaultSnapshot), secrets.readEncStore(sessionFile)]).toEqual([
       'Project "general":\n  - mail: hunter2',
       'hunter3',
     ]);

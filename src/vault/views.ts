@@ -70,9 +70,9 @@ const describe = (vault: Vault, write: Write, separator: string): string => {
 };
 
 /** Every value in the clear, for an agent's prompt and nothing else. */
-export const valuesIn = (vault: Vault): string => describe(vault, (name, data) => `\n  - ${name}: ${data}`, '');
+export const vaultSnapshot = (vault: Vault): string => describe(vault, (name, data) => `\n  - ${name}: ${data}`, '');
 
-export const namesIn = (vault: Vault): string => describe(vault, (name) => ` ${name}`, ',');
+export const vaultIndex = (vault: Vault): string => describe(vault, (name) => ` ${name}`, ',');
 
 /** The vault, or what an agent is told in its place: that it is empty, or why nobody can read it. Never throws. */
 export function vaultOrWhy(load: () => Vault): Vault | string {

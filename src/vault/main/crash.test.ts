@@ -13,13 +13,13 @@ function start(world: World) {
   return started;
 }
 
-const valuesIn = (world: World) =>
+const vaultSnapshot = (world: World) =>
   [...start(world).vault.loadVault().values()].flatMap((entries) => [...entries.values()].map(({ data }) => data));
 
 async function expectNextSaveToWork(world: World): Promise<void> {
-  const before = valuesIn(world);
+  const before = vaultSnapshot(world);
   expect(await start(world).set('next', 'after')).toEqual({ ok: true });
-  expect(valuesIn(world)).toEqual([...before, 'after']);
+  expect(vaultSnapshot(world)).toEqual([...before, 'after']);
 }
 
 test('a first start that is cut anywhere leaves a profile that can store a secret', { timeout: LONG }, () =>
@@ -49,7 +49,7 @@ test.each([
     async check(world, { confirmed }) {
       expect(JSON.stringify(filesIn(world.home))).not.toContain('hunter2');
       const saved = [...old, 'hunter2'];
-      expect(confirmed ? [saved] : [old, saved]).toContainEqual(valuesIn(world));
+      expect(confirmed ? [saved] : [old, saved]).toContainEqual(vaultSnapshot(world));
       await expectNextSaveToWork(world);
     },
   }),

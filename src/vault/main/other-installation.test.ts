@@ -6,7 +6,7 @@ import { type FileOperation, systemError, watchedFs } from '../../../test/faults
 import { filesIn, put } from '../../../test/files.ts';
 import { listingOf, openVault, vaultFileOf } from '../../../test/vault.ts';
 import { createWorld, type World } from '../../../test/world.ts';
-import { valuesIn } from '../views.ts';
+import { vaultSnapshot } from '../views.ts';
 
 const OK = { ok: true };
 
@@ -51,7 +51,7 @@ test('on a new computer everything but the vault works, and the vault says which
   );
   expect(await set('new', 'x')).toEqual({ ok: false, error: sentence });
   expect(await invoke('vault:surface')).toEqual({ ok: false, error: 'vault_unavailable', locked: sentence });
-  for (const text of [listingOf(vault), listingOf(vault, valuesIn)]) {
+  for (const text of [listingOf(vault), listingOf(vault, vaultSnapshot)]) {
     expect(text).toMatch(/^The encrypted vault is UNAVAILABLE .* do not modify it\. Another installation saved it/);
     expect(text).toContain(`.zuv-keyseed file to ${placeIn(world)} (`);
   }
@@ -91,7 +91,7 @@ test('a seed that does not fit is named, changes nothing, and leaves room for th
   expect(bytes()).toEqual(before);
 
   fs.copyFileSync(seedOf(old), placeIn(world, '-3'));
-  expect(listingOf(vault, valuesIn)).toContain('hunter2');
+  expect(listingOf(vault, vaultSnapshot)).toContain('hunter2');
   expect(fs.existsSync(placeIn(world))).toBe(true);
 });
 
@@ -135,7 +135,7 @@ test.each([
       });
       listingOf(openVault(testContext({ world, services: { fs: broken } })).vault);
       const { vault, set } = start(world);
-      expect(listingOf(vault, valuesIn)).toBe('Project "general":\n  - mail: hunter2');
+      expect(listingOf(vault, vaultSnapshot)).toBe('Project "general":\n  - mail: hunter2');
       takeAway(world);
       expect(await set('new', 'x')).toEqual(OK);
       if (seen <= at) return expect(at).toBeGreaterThan(20);

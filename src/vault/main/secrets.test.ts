@@ -7,7 +7,7 @@ import { filesIn } from '../../../test/files.ts';
 import { listingOf, openVault, vaultFileOf } from '../../../test/vault.ts';
 import { createWorld, type World } from '../../../test/world.ts';
 import { MiB } from '../../base/sizes.ts';
-import { valuesIn } from '../views.ts';
+import { vaultSnapshot } from '../views.ts';
 import { CRYPTO_MARKER } from './index.ts';
 
 const SEED_LOST = '.zuv-keyseed is missing from an established Telvano installation';
@@ -49,7 +49,7 @@ test.each([
   first.secrets.writeEncStore(sessionFile, 'hunter3');
 
   const { vault, secrets } = restart();
-  expect(listingOf(vault, valuesIn)).toBe('Project "general":\n  - mail: hunter2');
+  expect(listingOf(vault, vaultSnapshot)).toBe('Project "general":\n  - mail: hunter2');
   expect(secrets.readEncStore(sessionFile)).toBe('hunter3');
   expect(fs.existsSync(CRYPTO_MARKER(world.profile))).toBe(swept);
   expect(JSON.stringify(filesIn(world.home))).not.toContain('hunter');
@@ -71,7 +71,7 @@ test('without its seed nothing is read or written, until the seed is back', asyn
   expect(filesIn(world.home)).toEqual(before);
 
   put(seed, original);
-  expect(listingOf(vault, valuesIn)).toContain('hunter2');
+  expect(listingOf(vault, vaultSnapshot)).toContain('hunter2');
   expect(fs.statSync(seed).mode & 0o777).toBe(0o600);
 });
 

@@ -7,7 +7,7 @@ import { filesIn } from '../../../test/files.ts';
 import { listingOf, openVault } from '../../../test/vault.ts';
 import { messageOf } from '../../base/answer.ts';
 import { KEPT_PROJECT } from '../kept.ts';
-import { valuesIn } from '../views.ts';
+import { vaultSnapshot } from '../views.ts';
 
 type Opened = ReturnType<typeof openVault>;
 
@@ -39,7 +39,7 @@ test('entries are set, replaced and deleted; the page sees no value and the inde
     { project: 'shop', name: 'db', updatedAt: first, hasData: true, incomplete: true },
   ]);
   expect(listingOf(vault)).toBe('Project "general": a, b\nProject "shop": db');
-  expect(listingOf(vault, valuesIn)).toBe(
+  expect(listingOf(vault, vaultSnapshot)).toBe(
     'Project "general":\n  - a: 1234\n  - b: \nProject "shop":\n  - db: user: ana\npassword: hunter2',
   );
 
@@ -129,7 +129,8 @@ test.each<[string, (opened: Opened) => void, string]>([
   expect(refusal).toMatch(/^Vault not saved: .* Refusing to overwrite it\.$|boveda/);
   expect(JSON.stringify([answers, refusal, logError.mock.calls])).not.toContain('hunter');
   expect(await invoke('vault:surface')).toMatchObject(UNAVAILABLE);
-  for (const text of [listingOf(vault, valuesIn), listingOf(vault)]) expect(text).toContain('vault is UNAVAILABLE');
+  for (const text of [listingOf(vault, vaultSnapshot), listingOf(vault)])
+    expect(text).toContain('vault is UNAVAILABLE');
   expect(filesIn(world.home)).toEqual(before);
 });
 

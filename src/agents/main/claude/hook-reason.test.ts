@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
-import { valuesIn } from '../../../vault/views.ts';
+import { vaultSnapshot } from '../../../vault/views.ts';
 import { hookReason } from './hook-reason.ts';
 
 const item = (data: string) => ({ data, updatedAt: 0 });
-const listing = valuesIn(
+const listing = vaultSnapshot(
   new Map([
     [
       'general',

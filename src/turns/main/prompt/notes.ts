@@ -5,7 +5,7 @@ import { APP_NAME } from '../../../base/product.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
 import { KEPT_PROJECT } from '../../../vault/kept.ts';
 import type { CredentialVault } from '../../../vault/main/index.ts';
-import { namesIn, partOf, valuesIn, vaultOrWhy } from '../../../vault/views.ts';
+import { partOf, vaultIndex, vaultOrWhy, vaultSnapshot } from '../../../vault/views.ts';
 import { dataRoot } from '../../../workspaces/main/index.ts';
 import { currentLang, type LanguageMandate } from '../../language.ts';
 import { contentOf } from '../../transcript.ts';
@@ -145,8 +145,8 @@ function vaultNotes(
   const names = partOf(others, (project) => !isKept(project));
   const kept = partOf(others, isKept);
   return [
-    (names.size > 0 ? namesNote(namesIn(names)) : '') + (kept.size > 0 ? keptNote(namesIn(kept)) : ''),
-    given.size > 0 ? valuesNote(valuesIn(given)) : '',
+    (names.size > 0 ? namesNote(vaultIndex(names)) : '') + (kept.size > 0 ? keptNote(vaultIndex(kept)) : ''),
+    given.size > 0 ? valuesNote(vaultSnapshot(given)) : '',
   ];
 }
 

@@ -10,7 +10,7 @@ import { listingOf } from '../../../../test/vault.ts';
 import { createWorld } from '../../../../test/world.ts';
 import { yieldToLoop } from '../../../base/main/loop.ts';
 import { createQueue } from '../../../base/queue.ts';
-import { valuesIn } from '../../../vault/views.ts';
+import { vaultSnapshot } from '../../../vault/views.ts';
 import { createBackups } from './index.ts';
 
 test('on an empty computer the same chats, cards, credentials and page come back, although somebody typed meanwhile', async () => {
@@ -45,6 +45,6 @@ test('on an empty computer the same chats, cards, credentials and page come back
   onTestFinished(again.context.agents.processes.killAllRuns);
   expect((await again.openChat('a')).texts()).toEqual(['pregunta a', 'respuesta a']);
   expect(storedBoard(world).value).toEqual(board);
-  expect(listingOf(again.context.stores.vault, valuesIn)).toContain('muy secreta');
+  expect(listingOf(again.context.stores.vault, vaultSnapshot)).toContain('muy secreta');
   expect(words.startsWith(again.storage.getItem('draft') ?? '-')).toBe(true);
 });
