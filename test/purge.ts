@@ -1,6 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, vi } from 'vitest';
+import { startedByAgents } from '../src/agents/main/processes/marked.ts';
 import type { PurgeAnswer, PurgeOptions } from '../src/workspaces/channels.ts';
 import { encodeProj } from '../src/workspaces/main/links/index.ts';
 import type { DeletedRecords } from '../src/workspaces/main/ports.ts';
@@ -86,7 +87,7 @@ export function startPurge({
     deleteChats: vi.fn(() => ({ ok: true })),
     chatsSaved: vi.fn(async () => true),
   };
-  const purge = createWorkspacePurge(context, turns, records);
+  const purge = createWorkspacePurge(context, turns, startedByAgents, records);
   purge.register();
   context.registry.handle('conv:delete-folder', records.deleteChats as never);
   /** Deletes the workspace's folder. Without options it does as the page: once the files are gone, the chats follow. */

@@ -138,7 +138,9 @@ describe('starting', () => {
     expect(begun.splice(0)).toEqual([
       'Documents/Telvano/.zuv/root-id',
       '.config/ZUV/zuv-root-id',
+      '.config/ZUV/zuv-root-folder',
       '.config/ZUV/zuv-root-known',
+      '.config/ZUV/known-workspaces.json',
       '.config/ZUV/zuv-codex/config.toml',
       '.config/ZUV/.zuv-crypto-v1',
     ]);

@@ -33,7 +33,7 @@ import { waits } from './waits.ts';
 const rootPorts = (context: AppContext): workspaces.RootPorts => ({
   ensureGlobalSkills: (root) => skills.ensureGlobalSkills(context, root),
   rebasa: context.stores.board.rebasa,
-  chooseLocalRoot: () => workspaces.primeraVez(context, rootPorts(context)),
+  chooseLocalRoot: (found) => workspaces.primeraVez(context, rootPorts(context), found),
 });
 
 export function menuPorts(context: AppContext): MenuPorts {

@@ -8,7 +8,7 @@ export interface RootInfo {
   skills: string;
   /** The old root that stored paths must still be rebased from; empty when there is none. */
   movedFrom: string;
-  /** The time of the export, which tells one export copy from another. Other roots have none. */
+  /** The time of the export, by which earlier versions tell export copies apart. Other roots have none. */
   exportedAt?: number;
 }
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { renameFolder, retagChats } from './folder-moves.ts';
+import { movesBeside, renameFolder, retagChats } from './folder-moves.ts';
 import type { Workspace } from './records.ts';
 
 const on = (folder?: string, formerFolders?: unknown) =>
@@ -20,4 +20,27 @@ test('chats catch up over several moves, but stay in a folder that is a workspac
   const chats = ['/r/a', '/r/b', '/r/used', null].map((folder) => ({ folder }));
   retagChats(list, chats);
   expect(chats.map(({ folder }) => folder)).toEqual(['/r/c', '/r/c', '/r/used', null]);
+});
+
+test.each<[what: string, from: string, to: string, others: string[], found: string[]]>([
+  [
+    'on another computer',
+    '/h/ana/T/uno',
+    '/h/eva/T/uno',
+    ['/h/ana/T/dos', '/h/ana/T/x/tres', '/srv/z'],
+    ['/h/eva/T/dos', '/h/eva/T/x/tres'],
+  ],
+  [
+    'far inside',
+    '/h/ana/T/x/uno',
+    '/h/eva/T/x/uno/',
+    ['/h/ana/T/dos/', '/h/ana/T/x/uno/in'],
+    ['/h/eva/T/dos', '/h/eva/T/x/uno/in'],
+  ],
+  ['in a root of another name', '/a/T/uno', '/a/T2/uno', ['/a/T/dos', '/a/U/dos'], ['/a/T2/dos']],
+  ['under another name', '/a/T/uno', '/a/T/one', ['/a/T/dos', '/a/T/uno/in'], ['/a/T/one/in']],
+  ['where another workspace is', '/a/T/uno', '/b/T/uno', ['/a/T/dos', '/b/T/dos/'], []],
+])('a folder that was found %s shows where those beside it may be', (_what, from, to, others, found) => {
+  const list = [to, undefined, ...others].map((folder) => on(folder));
+  expect(movesBeside(list, { from, to }).map((move) => move.to)).toEqual(found);
 });

@@ -1,5 +1,5 @@
 // A workspace's folder changes, and its chats, which name that folder, go with it.
-import { withoutTrailingSlashes } from '../base/paths.ts';
+import { isBelow, withoutTrailingSlashes } from '../base/paths.ts';
 import type { Workspace } from './records.ts';
 
 const isSamePath = (one: string | null | undefined, other: string) =>
@@ -27,6 +27,43 @@ export function renameFolder(list: Workspace[], from: string, to: string): void 
     return goes ? [{ workspace, target }] : [];
   });
   for (const { workspace, target } of moves) setFolder(workspace, target);
+}
+
+const nameOf = (folder: string) => folder.slice(folder.lastIndexOf('/') + 1);
+
+const parentOf = (folder: string) => folder.slice(0, folder.lastIndexOf('/'));
+
+/**
+ * The folders that held one another before and after a workspace's folder was found again, the nearest first: itself, the
+ * one around it, and further up for as long as the names are the same.
+ */
+function* placesAround(from: string, to: string): Generator<[before: string, now: string]> {
+  yield [from, to];
+  let [before, now] = [parentOf(from), parentOf(to)];
+  for (; before && now; [before, now] = [parentOf(before), parentOf(now)]) {
+    yield [before, now];
+    if (nameOf(before) !== nameOf(now)) return;
+  }
+}
+
+export interface FolderMove {
+  from: string;
+  to: string;
+}
+
+/**
+ * Where the folders of the other workspaces are if they lie beside the one that was found again as they did before. None
+ * would land on the folder of another.
+ */
+export function movesBeside(list: Workspace[], located: FolderMove): FolderMove[] {
+  const [from, to] = [located.from, located.to].map(withoutTrailingSlashes) as [string, string];
+  const around = [...placesAround(from, to)];
+  const folders = new Set(list.map(({ folder }) => withoutTrailingSlashes(folder ?? '')));
+  return [...folders].flatMap((folder) => {
+    const [before, now] = around.find(([before]) => isBelow(folder, before)) ?? [];
+    const target = before && now + folder.slice(before.length);
+    return target && workspacesOn(list, target).length === 0 ? { from: folder, to: target } : [];
+  });
 }
 
 /** Gives chats the new folder of their workspace. A former folder that is some workspace's again keeps its chats. */

@@ -1,5 +1,5 @@
 import * as fs from 'node:fs';
-import { expect, test, vi } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import { testContext } from '../../test/context.ts';
 import { type FileOperation, systemError, watchedFs } from '../../test/faults.ts';
 import { useRoot } from '../../test/profile.ts';
@@ -8,6 +8,7 @@ import { createApi } from '../bridge/api.ts';
 import { registerExport } from './main/export/index.ts';
 import { dataRoot, type RootPorts, register } from './main/index.ts';
 import { exportedStateFile } from './main/root-id.ts';
+import { isOfRoot } from './root-place.ts';
 import { settle } from './settle.ts';
 import { createStartState } from './start-state.ts';
 import { waits } from './waits.ts';
@@ -19,20 +20,28 @@ const LONG = 'm'.repeat(6000);
 const ROOM = 10_000;
 
 const OWN = {
+  workspaces: '[{"id":"own"}]',
+  kanban: '{"docId":"own"}',
+  'halfView:own': '{}',
   loops: '["own"]',
   zuvHistory: `["own ${LONG}"]`,
-  'zuvHistory:recent': '["own"]',
-  zuvPendingContinue: '{}',
   begunHere: '["own __zuv_manager__"]',
 };
 const COPIED = { loops: '["copied"]', zuvHistory: `["copied ${LONG}"]`, panelQueues: '["copied"]' };
-const COPY = 42;
-const OTHER_COPY = 43;
+/** What page storage holds of the user's own. */
+const SETTINGS = { lang: 'es', selectedModel: 'm' };
+
+/** The roots by their ids. Those that were exported go by the time of that, too, and bring a state along. */
+const EXPORTED_AT: Record<string, number> = { copy: 42, 'other copy': 43 };
 
 /** A profile, and the pages that start in it one after the other. */
 function setUp(stored: Texts) {
   const items = new Map(Object.entries(stored));
   const disk = { isFull: false };
+  /** The file that came with each copy. */
+  const exported = new Map<string, string>();
+  /** The roots that have a layout on disk. */
+  const inUse = new Set(['own', 'copy', 'other copy']);
   let steps = 0;
   let fails = (_step: number) => false;
   const step = () => {
@@ -40,7 +49,7 @@ function setUp(stored: Texts) {
   };
   const see = ({ name, path }: FileOperation) => {
     // A copy whose state cannot be read begins without one.
-    if (!path.endsWith('zuv-state.json')) step();
+    if (['read', 'writeFile', 'rename'].includes(name) && !path.endsWith('zuv-state.json')) step();
     if (disk.isFull && name === 'writeFile') throw systemError('ENOSPC');
   };
   const context = testContext({ services: { fs: watchedFs(see) } });
@@ -48,6 +57,9 @@ function setUp(stored: Texts) {
   const ports = { rebasa: () => ({ ok: true }) } as Partial<RootPorts> as RootPorts;
   register(context, ports);
   registerExport(context, { caughtUp: async () => true }, ports);
+  context.registry.handleSync('ui:load-sync', () => {
+    return { ok: true, gen: 0, value: inUse.has(dataRoot.rootId) ? { keys: {} } : null } as never;
+  });
   const line = { arguments: [], invoke: vi.fn(), send: vi.fn(), listen: vi.fn() };
   const api = createApi({ ...line, call: (channel, args) => context.call(channel, ...args) }, context.clock);
   const showToast = vi.fn();
@@ -71,18 +83,31 @@ function setUp(stored: Texts) {
     clear: () => items.clear(),
   };
 
-  /** Answers the storage of a page that starts in an ordinary root, or in an export copy. */
-  function start(exportedAt?: number, exported: Texts | undefined = exportedAt === COPY ? COPIED : undefined) {
-    dataRoot.exportedAt = exportedAt;
-    const state = exported && { root: dataRoot.zuvRootPath, at: exportedAt, state: exported };
-    fs.writeFileSync(exportedStateFile(context.world.root), JSON.stringify(state) ?? 'damaged');
-    return settle({ api, storage, clock: context.clock, showToast }, createStartState());
+  /** Puts a state beside a copy, as the export has left it. */
+  function bring(id: string, state: Texts = COPIED): void {
+    exported.set(id, JSON.stringify({ root: dataRoot.zuvRootPath, at: EXPORTED_AT[id], state }));
+  }
+  bring('copy');
+  bring('other copy', {});
+
+  /** Answers the storage of a page that starts in the root. */
+  function start(id: string) {
+    Object.assign(dataRoot, { rootId: id, exportedAt: EXPORTED_AT[id] });
+    const file = exportedStateFile(context.world.root);
+    fs.rmSync(file, { force: true });
+    const brought = exported.get(id);
+    if (brought !== undefined) fs.writeFileSync(file, brought);
+    const page = settle({ api, storage, clock: context.clock, showToast }, createStartState());
+    if (brought !== undefined) exported.set(id, fs.readFileSync(file, 'utf8'));
+    return page;
   }
 
-  function stateAt(...where: Parameters<typeof start>): Texts {
-    const page = start(...where);
-    const texts = Object.keys({ ...OWN, ...COPIED }).map((name) => [name, readStored(page, name)]);
-    return Object.fromEntries(texts.filter(([, text]) => text !== null));
+  /** What the page sees of the root in which it starts. */
+  function stateAt(id: string): Texts {
+    const page = start(id);
+    const keys = Array.from({ length: page.length }, (_, index) => page.key(index) ?? '');
+    const isShown = (key: string) => isOfRoot(key) && key !== 'zuvStateRestoredAt';
+    return Object.fromEntries(keys.filter(isShown).map((key) => [key, readStored(page, key) ?? '']));
   }
 
   return {
@@ -91,6 +116,8 @@ function setUp(stored: Texts) {
     showToast,
     start,
     stateAt,
+    bring,
+    exported,
     disk,
     /** Whether the run came to a step that fails. */
     disturb(isHit: (step: number) => boolean, run: () => void): boolean {
@@ -107,94 +134,153 @@ function setUp(stored: Texts) {
   };
 }
 
-test('waits while an export copy is open, and each side finds its own again, however long both are', async () => {
-  const { start, stateAt, items, clock, showToast } = setUp({ ...OWN, lang: 'es' });
-  expect(stateAt(COPY, { ...COPIED, lang: 'en', begunHere: OWN.begunHere })).toEqual(COPIED);
-  expect(items.get('lang')).toBe('es');
+test('each data root finds its own again, a new one nothing, and the settings stay', async () => {
+  const { start, stateAt, items, clock, showToast } = setUp({ ...OWN, ...SETTINGS });
+  expect(stateAt('own')).toEqual(OWN);
+  expect(stateAt('new')).toEqual({});
+  const page = start('new');
+  writeStored(page, 'zuvQueue', '["new"]');
+  writeStored(page, 'lang', 'en');
+  expect(stateAt('own')).toEqual(OWN);
+  expect(stateAt('copy')).toEqual(COPIED);
   await clock.advance(waits.restoredNotice);
   expect(showToast.mock.calls).toEqual([['Copia de Telvano restaurada']]);
+  expect([stateAt('new'), stateAt('copy'), stateAt('own')]).toEqual([{ zuvQueue: '["new"]' }, COPIED, OWN]);
+  expect(Object.fromEntries(items)).toMatchObject({ ...SETTINGS, lang: 'en' });
+});
 
-  writeStored(start(COPY), 'loops', '["later"]');
-  expect(stateAt(COPY)).toEqual({ ...COPIED, loops: '["later"]' });
-  expect(stateAt()).toEqual(OWN);
-  for (const [at, exported] of [
-    [43, {}],
-    [44, undefined],
-  ] as const)
-    expect(stateAt(at, exported)).toEqual({});
-  expect(stateAt(COPY)).toEqual({ ...COPIED, loops: '["later"]' });
-  expect(stateAt()).toEqual(OWN);
+test('a root that could be given no id shows nothing of another one', () => {
+  const { start, stateAt } = setUp(OWN);
+  start('own');
+  expect([stateAt(''), stateAt('own')]).toEqual([{}, OWN]);
+});
+
+test('a new profile knows its first root, too', () => {
+  const { start, stateAt } = setUp({});
+  writeStored(start('own'), 'loops', '["own"]');
+  expect([stateAt('new'), stateAt('own')]).toEqual([{}, { loops: '["own"]' }]);
+});
+
+test('what came with an export copy is taken over at its first opening alone', () => {
+  const first = setUp({ ...OWN, ...SETTINGS });
+  first.bring('copy', { ...COPIED, lang: 'en', kanban: '{}', zuvRootState: '{"id":"copy"}', begunHere: '["a"]' });
+  writeStored(first.start('copy'), 'panelQueues', null);
+  const { panelQueues: _done, ...rest } = COPIED;
+  expect([first.stateAt('own'), first.stateAt('copy')]).toEqual([OWN, rest]);
+
+  // The folder is copied again, or opened in another profile.
+  const again = String(first.exported.get('copy'));
+  expect(JSON.parse(again)).toMatchObject({ at: 42, state: {} });
+  for (const stored of [{}, OWN]) {
+    const next = setUp(stored);
+    next.exported.set('copy', again);
+    if ('loops' in stored) next.start('own');
+    expect(next.stateAt('copy')).toEqual({});
+  }
+});
+
+test('a new profile gets the settings of the export copy that it begins with', () => {
+  const { start, stateAt, items, bring } = setUp({});
+  bring('copy', { ...COPIED, ...SETTINGS, workspaces: '[]' });
+  expect(stateAt('copy')).toEqual({ ...COPIED, workspaces: '[]' });
+  start('own');
+  expect(Object.fromEntries(items)).toMatchObject(SETTINGS);
 });
 
 test.each([
-  ['into a copy', undefined, COPY],
-  ['out of a copy', COPY, undefined],
-  ['from copy to copy', COPY, OTHER_COPY],
+  ['into a copy', 'own', 'copy'],
+  ['out of a copy', 'copy', 'own'],
+  ['to a new root', 'own', 'new'],
+  ['into the first copy of a new profile', '', 'copy'],
 ])('a kill or a failure at any step of the way %s loses nothing of either side', (_way, from, to) => {
-  const stateOf = (root?: number) => (root === COPY ? COPIED : root ? {} : OWN);
+  const states: Record<string, Texts> = { own: OWN, copy: COPIED };
   for (const isKill of [true, false]) {
     for (let at = 0, wasHit = true; wasHit; at++) {
-      const { start, stateAt, disturb } = setUp(OWN);
-      start(from);
+      const { start, stateAt, disturb } = setUp(from ? OWN : {});
+      if (from) for (const id of ['own', from]) start(id);
       wasHit = disturb(
         (step) => step === at || (isKill && step > at),
         () => {
           const shown = stateAt(to);
-          if (!isKill && Object.keys(shown).length > 0) expect([at, shown]).toEqual([at, stateOf(to)]);
+          if (!isKill && Object.keys(shown).length > 0) expect([at, shown]).toEqual([at, states[to]]);
         },
       );
-      for (const root of at % 2 ? [from, to] : [to, from]) expect([at, stateAt(root)]).toEqual([at, stateOf(root)]);
+      const roots = (at % 2 ? [from, to] : [to, from]).filter(Boolean);
+      for (const id of roots) expect([at, id, stateAt(id)]).toEqual([at, id, states[id] ?? {}]);
     }
   }
 });
 
 test('what finds no place on the disk stays where it is, and the page neither sees nor changes it', async () => {
   const { start, stateAt, disk, items, clock, showToast } = setUp({ ...OWN, lang: 'es' });
+  start('own');
   disk.isFull = true;
-  const page = start(COPY);
+  const page = start('copy');
   const names = Array.from({ length: page.length }, (_, index) => page.key(index));
   expect([names, page.getItem('loops'), writeStored(page, 'loops', '[]'), writeStored(page, 'lang', 'en')]).toEqual([
-    ['lang'],
+    ['lang', 'zuvRootState'],
     null,
     false,
     true,
   ]);
   writeStored(page, 'zuvHistory', null);
-  expect(Object.fromEntries(items)).toEqual({ ...OWN, lang: 'en' });
+  expect(Object.fromEntries(items)).toMatchObject({ ...OWN, lang: 'en' });
   await clock.advance(waits.restoredNotice);
   expect(showToast.mock.calls).toEqual([[expect.stringContaining('siguen guardados'), waits.deletionNotice]]);
-  expect(stateAt()).toEqual(OWN);
+  expect(stateAt('own')).toEqual(OWN);
 
   disk.isFull = false;
-  expect(stateAt(COPY)).toEqual(COPIED);
-  expect(stateAt()).toEqual(OWN);
+  expect([stateAt('copy'), stateAt('own')]).toEqual([COPIED, OWN]);
 });
 
 test('a state that page storage has no room for is not shown in part, and comes when there is room', () => {
-  const { stateAt, items } = setUp({ loops: '["own"]', draft: 'd'.repeat(5000) });
-  expect(stateAt(COPY)).toEqual({});
-  expect(stateAt()).toEqual({ loops: '["own"]' });
-  items.delete('draft');
-  expect(stateAt(COPY)).toEqual(COPIED);
+  const { start, stateAt, items } = setUp({ loops: '["own"]', nonneg: 'd'.repeat(5000) });
+  start('own');
+  expect(stateAt('copy')).toEqual({});
+  expect(stateAt('own')).toEqual({ loops: '["own"]' });
+  items.delete('nonneg');
+  expect(stateAt('copy')).toEqual(COPIED);
 });
 
-test('a profile in which an older version kept the states in page storage gives them back', () => {
-  const short = { loops: '["own"]', zuvHistory: '["own"]' };
-  const place = (of: string) => ({
-    zuvRootState: JSON.stringify({ of, aside: { '': { ...short, panelQueues: null } } }),
+describe('what an earlier version has left', () => {
+  const keep = ({ profile }: { profile: string }, name: string, state: Record<string, string | null>) =>
+    fs.writeFileSync(`${profile}/zuv-root-state${name}.json`, JSON.stringify(state));
+  /** An earlier version knew these of all roots alike. */
+  const COMMON = { reviewedLines: '["own|1"]', shareUnitProjectV1: '1' };
+  const BOARD = { workspaces: '[]', kanban: '{}', zuvUiRev: '3' };
+  const place = (of: string, aside: object) => ({ zuvRootState: JSON.stringify({ of, aside }) });
+
+  test('in the data root belongs to that, and what waits beside it to the copy', () => {
+    const scene = setUp({ ...OWN, ...COMMON, ...place('', { 42: true }) });
+    keep(scene, '-42', { ...COPIED, begunHere: null });
+    expect([scene.stateAt('own'), scene.stateAt('new')]).toEqual([{ ...OWN, ...COMMON }, {}]);
+    const waited = { ...COPIED, ...COMMON, 'halfView:own': '{}' };
+    expect([scene.stateAt('copy'), scene.stateAt('own')]).toEqual([waited, { ...OWN, ...COMMON }]);
   });
-  const waiting = setUp({ ...COPIED, ...place('42') });
-  expect([waiting.stateAt(), waiting.stateAt(COPY, {})]).toEqual([short, COPIED]);
-  const cutShort = () => setUp({ ...short, panelQueues: '["copied"]', ...place('') });
-  expect([cutShort().stateAt(), cutShort().stateAt(COPY)]).toEqual([short, COPIED]);
-});
 
-test('goes along to another ordinary root, and stays with a profile that began with the copy', () => {
-  expect(setUp(OWN).stateAt()).toEqual(OWN);
-  // The copy was made in a profile that had opened one itself.
-  const exported = { ...COPIED, zuvRootState: '{"of":"","aside":{"7":true}}', begunHere: '["chat a"]' };
-  const { start, stateAt } = setUp({});
-  writeStored(start(COPY, exported), 'loops', '["later"]');
-  const later = { ...COPIED, loops: '["later"]' };
-  expect([stateAt(COPY, exported), stateAt()]).toEqual([later, later]);
+  test('in a copy belongs to that, and what waits beside it to the first root that was in use', () => {
+    const scene = setUp({ ...COPIED, ...COMMON, ...BOARD, ...place('42', { '': true }) });
+    keep(scene, '', { loops: '["own"]', zuvHistory: '[]', panelQueues: null });
+    expect(scene.stateAt('copy')).toEqual({ ...COPIED, ...COMMON, ...BOARD });
+    expect(JSON.parse(String(scene.exported.get('copy')))).toMatchObject({ at: 42, state: {} });
+    expect(scene.stateAt('new')).toEqual({});
+    expect(scene.stateAt('own')).toEqual({ loops: '["own"]', zuvHistory: '[]', ...COMMON });
+  });
+
+  test('where the states themselves stood in page storage is found, too', () => {
+    const short = { loops: '["own"]', zuvHistory: '["own"]' };
+    const aside = { '': { ...short, panelQueues: null } };
+    const waiting = setUp({ ...COPIED, ...place('42', aside) });
+    expect([waiting.stateAt('own'), waiting.stateAt('copy')]).toEqual([short, COPIED]);
+    const cutShort = setUp({ ...short, panelQueues: '["copied"]', ...place('', aside) });
+    expect([cutShort.stateAt('own'), cutShort.stateAt('copy')]).toEqual([short, COPIED]);
+  });
+
+  test('and that goes on working in between finds its own', () => {
+    const { start, stateAt, items } = setUp(OWN);
+    start('own');
+    const { of } = JSON.parse(String(items.get('zuvRootState')));
+    items.set('zuvRootState', JSON.stringify({ of, aside: { own: true } }));
+    expect([stateAt('own'), stateAt('new'), stateAt('own')]).toEqual([OWN, {}, OWN]);
+  });
 });

@@ -1,69 +1,96 @@
-// Queues, drafts and the chats of the manager and the loop agent belong to a data root, but lie in page storage alone. An
-// export copy brings its own. Those of the roots that were in use before wait in the profile, so that neither side works
-// on the other's files. Page storage has no room for the long chats of two.
-import { isRecord, parseJson, recordOf } from '../base/json.ts';
+// Page storage holds the state of the data root that is open: its queues, drafts and marks, the chats of the manager and
+// the loop agent, copies of its board and layout. That of every other root waits in the profile, by the root's id, so that
+// none works on another's files. Page storage has no room for the long chats of two.
+import { isRecord, recordOf } from '../base/json.ts';
 import { APP_NAME } from '../base/product.ts';
 import { type KeyValueStorage, readStored, writeStored } from '../base/storage.ts';
 import type { RootAtStart, RootState } from './channels.ts';
-import { announceRestored, RESTORED_AT, ROOT_STATE, readCopiedState } from './exported-state.ts';
+import { restoreExportedState } from './exported-state.ts';
+import { formerNameOf, isOfRoot, ON_DISK, type Place, placeIn, rootStateIn, writePlace } from './root-place.ts';
 import type { StartContext } from './start-context.ts';
-import { KEYS_OF_ROOT } from './stored-paths.ts';
+import type { StartState } from './start-state.ts';
 import { waits } from './waits.ts';
 
 const HIDDEN_NOTICE = `Los chats de ${APP_NAME} y de bucles y las colas de esta carpeta no se han podido abrir: siguen guardados, y se volverá a intentar en el próximo arranque.`;
 
-/** What lies under `ROOT_STATE`. A copy goes by the time of its export, and all other roots are "". */
-interface Place {
-  /** Whose state page storage holds. */
-  of: string;
-  /** Whose state waits. Older versions kept the state itself here. */
-  aside: Record<string, true | RootState>;
+function putBack(storage: KeyValueStorage, state: RootState): boolean {
+  const isChanged = (key: string) => readStored(storage, key) !== (state[key] ?? null);
+  // What goes makes room for what comes.
+  const isCleared = Object.keys(rootStateIn(storage))
+    .filter(isChanged)
+    .map((key) => writeStored(storage, key, null))
+    .every(Boolean);
+  return isCleared && Object.entries(state).every(([key, text]) => !isChanged(key) || writeStored(storage, key, text));
 }
 
-const writePlace = (storage: KeyValueStorage, place: Place) => writeStored(storage, ROOT_STATE, JSON.stringify(place));
+/**
+ * Gives each root that waits since an earlier version what that one did not put aside. All roots had it in common, by
+ * the ids of chats, workspaces and loops.
+ */
+function completeWaiting({ api, storage }: StartContext, { aside }: Place): boolean {
+  const common = Object.entries(rootStateIn(storage)).filter(([key]) => !ON_DISK.includes(key));
+  return Object.entries(aside).every(([of, state]) => {
+    const known = isRecord(state) ? state : recordOf(api.zuvKeptRootState(of));
+    return api.zuvKeepRootState(of, { ...Object.fromEntries(common), ...(known as RootState) });
+  });
+}
 
-const stateIn = (storage: KeyValueStorage): RootState =>
-  Object.fromEntries(KEYS_OF_ROOT.map((key) => [key, readStored(storage, key)]));
+/** Notes that page storage holds the state of this root, which an earlier version has left there. */
+function claim({ api, storage }: StartContext, root: RootAtStart, id: string, { aside }: Place): void {
+  const { [id]: _outdated, ...others } = aside;
+  const former = formerNameOf(root);
+  // A copy that was opened before has no further use for the state that came along with it.
+  if (former && !api.zuvKeepRootState(id, rootStateIn(storage))) return;
+  writePlace(storage, { id, of: former, aside: others });
+}
 
-function putBack(storage: KeyValueStorage, state: RootState): boolean {
-  const texts = KEYS_OF_ROOT.map((key) => [key, state[key] ?? null] as const);
-  const changes = texts.filter(([key, text]) => readStored(storage, key) !== text);
-  // What goes makes room for what comes.
-  for (const [key] of changes) writeStored(storage, key, null);
-  return changes.every(([key, text]) => writeStored(storage, key, text));
+/** Whether the root may have been in use before. An empty folder that the user has just chosen has no layout. */
+function wasInUse({ api }: StartContext): boolean {
+  const { ok, value } = recordOf(api.uiLoadSync());
+  return !ok || Boolean(value);
+}
+
+/** Begins the page storage of a new profile. What came with an export copy waits to be put into it. */
+function begin(context: StartContext, state: StartState, root: RootAtStart, id: string): void {
+  const aside = restoreExportedState(context, state, root) ? { [id]: true } : {};
+  writePlace(context.storage, { id, of: formerNameOf(root), aside });
 }
 
 /**
  * Exchanges what page storage knows of the data root, before anything else reads it. Only after true does it hold the
  * state of this root. Cut short, it begins again, from what was put aside whole.
  */
-export function exchangeRootState(context: StartContext, root: RootAtStart | null): boolean {
+export function exchangeRootState(context: StartContext, state: StartState, root: RootAtStart | null): boolean {
   const { api, storage } = context;
-  if (storage.length === 0 || !root?.root) return true;
-  const place = recordOf(parseJson(readStored(storage, ROOT_STATE)));
-  const left = typeof place.of === 'string' ? place.of : (readStored(storage, RESTORED_AT) ?? '');
-  const opened = String(root.exportedAt ?? '');
-  const kept = recordOf(place.aside) as Place['aside'];
-  const wasCutShort = kept[left] !== undefined;
-  if (opened === left && !wasCutShort) return true;
+  if (!root?.root || root.id === undefined) return true;
+  // No id could be written, so this may be a copy of the root that page storage knows.
+  if (!root.id) return false;
+  const names = [root.id, formerNameOf(root)];
+  if (storage.length === 0) begin(context, state, root, root.id);
 
-  const states = Object.entries({ [left]: stateIn(storage), ...kept });
-  if (!states.every(([of, state]) => !isRecord(state) || api.zuvKeepRootState(of, state))) return false;
-  const aside = Object.fromEntries(states.map(([of]) => [of, true as const]));
-  if (!writePlace(storage, { of: left, aside })) return false;
+  const place = placeIn(storage);
+  const left = place.id ?? place.of;
+  const wasCutShort = left in place.aside;
+  const holdsThis = names.includes(left) && !wasCutShort;
+  if (place.id === undefined) {
+    const isComplete = completeWaiting(context, place);
+    if (isComplete && holdsThis) claim(context, root, root.id, place);
+    if (!isComplete && !holdsThis) return false;
+  }
+  if (holdsThis) return true;
 
-  const { [opened]: isWaiting, ...others } = aside;
-  const copied = opened && !isWaiting ? readCopiedState(context) : undefined;
-  // A copy whose state cannot be read begins without one: that of the root before would work on the root before. An
-  // ordinary root goes on with it, because it is the same work in another place.
-  const state =
-    opened && !isWaiting ? Object.fromEntries(copied?.entries ?? []) : api.zuvKeptRootState(isWaiting ? opened : left);
-  if (!putBack(storage, state ?? {}) || !writePlace(storage, { of: opened, aside: others })) return false;
-  if (copied) announceRestored(context);
-  return true;
+  if (!wasCutShort && !api.zuvKeepRootState(left, rootStateIn(storage))) return false;
+  const waiting: Place['aside'] = { ...place.aside, [left]: true };
+  if (!writePlace(storage, { ...place, aside: waiting })) return false;
+  const known = names.find((name) => name in waiting && (name !== '' || wasInUse(context)));
+  const name = known ?? (restoreExportedState(context, state, root) ? root.id : undefined);
+  const texts = name === undefined ? {} : (api.zuvKeptRootState(name) ?? {});
+  const others = Object.entries(waiting).filter(([of]) => of !== name);
+  return (
+    putBack(storage, texts) &&
+    writePlace(storage, { id: root.id, of: formerNameOf(root), aside: Object.fromEntries(others) })
+  );
 }
-
-const isHidden = (key: string) => KEYS_OF_ROOT.includes(key);
 
 /**
  * Page storage without what belongs to a root: that is not there and finds no room, so what is there stays as it is for
@@ -71,19 +98,19 @@ const isHidden = (key: string) => KEYS_OF_ROOT.includes(key);
  */
 function withoutRootState(storage: KeyValueStorage): KeyValueStorage {
   const names = () =>
-    Array.from({ length: storage.length }, (_, index) => storage.key(index) ?? '').filter((key) => !isHidden(key));
+    Array.from({ length: storage.length }, (_, index) => storage.key(index) ?? '').filter((key) => !isOfRoot(key));
   return {
     get length() {
       return names().length;
     },
     key: (index) => names()[index] ?? null,
-    getItem: (key) => (isHidden(key) ? null : storage.getItem(key)),
+    getItem: (key) => (isOfRoot(key) ? null : storage.getItem(key)),
     setItem(key, value) {
-      if (isHidden(key)) throw new Error(`'${key}' belongs to another data root`);
+      if (isOfRoot(key)) throw new Error(`'${key}' belongs to another data root`);
       storage.setItem(key, value);
     },
     removeItem(key) {
-      if (!isHidden(key)) storage.removeItem(key);
+      if (!isOfRoot(key)) storage.removeItem(key);
     },
     clear() {
       for (const key of names()) storage.removeItem(key);

@@ -33,13 +33,14 @@ function startPage({ cache, refuses, movedFrom = '', exported = null, disk = { o
     removeItem: (key) => void items.delete(key),
     clear: () => items.clear(),
   };
+  const kept = new Map<string, unknown>();
   const api = {
-    zuvRootSync: () => ({ root: '/b/Root/', skills: '', movedFrom }),
+    zuvRootSync: () => ({ root: '/b/Root/', id: exported ? 'b' : undefined, skills: '', movedFrom }),
     zuvRootRebased: vi.fn(),
     zuvRestoreStateSync: () => exported,
     zuvStateRestored: vi.fn(),
-    zuvKeepRootState: vi.fn(),
-    zuvKeptRootState: vi.fn(),
+    zuvKeepRootState: (of: string, state: unknown) => Boolean(kept.set(of, state)),
+    zuvKeptRootState: (of: string) => kept.get(of) ?? null,
     uiLoadSync() {
       if (disk instanceof Error) throw disk;
       return disk;
@@ -80,10 +81,11 @@ describe('a moved root', () => {
 
 describe('an export copy', () => {
   const exported = { root: '/a/Root/', at: 42, state: { workspaces: list('w', '/a/Root'), junk: 5, lang: 'es' } };
+  const zuvRootState = JSON.stringify({ id: 'b', of: '', aside: {} });
 
   test('fills an empty storage with its paths rebased, before the layout is chosen', async () => {
     const { stored, state, api, clock, showToast } = startPage({ exported });
-    expect(stored).toEqual({ workspaces: list('w'), lang: 'es', zuvStateRestoredAt: '42' });
+    expect(stored).toEqual({ workspaces: list('w'), lang: 'es', zuvStateRestoredAt: '42', zuvRootState });
     expect(state).toMatchObject({ _kbUiMigrar: true, _wsDelArranque: new Set(['w']) });
     expect(api.zuvStateRestored.mock.calls).toEqual([['/a/Root']]);
     await clock.advance(waits.restoredNotice);
@@ -99,23 +101,14 @@ describe('an export copy', () => {
 
   test('made at this very root reports no old root', () => {
     const { stored, api, clock } = startPage({ exported: { root: '/b/Root', state: { lang: 'es' } } });
-    expect(stored).toEqual({ lang: 'es', zuvStateRestoredAt: String(clock.now()) });
+    expect(stored).toEqual({ lang: 'es', zuvStateRestoredAt: String(clock.now()), zuvRootState });
     expect(api.zuvStateRestored).not.toHaveBeenCalled();
   });
 
-  test('reports its old root even when the time stamp finds no room', () => {
-    expect(startPage({ exported, refuses: 'zuvStateRestoredAt' }).api.zuvStateRestored).toHaveBeenCalled();
-  });
-
-  test.each<[string, Scene]>([
-    ['the page has a key of its own', { exported, cache: { font: 'x' } }],
-    ['a write fails half-way', { exported, refuses: 'lang' }],
-    ['its state is a list', { exported: { ...exported, state: ['x'] } }],
-    ['its state is empty', { exported: { ...exported, state: {} } }],
-  ])('leaves no trace when %s', async (_name, scene) => {
-    const { stored, api, clock, showToast } = startPage(scene);
+  test.each([[['x']], [{}], [undefined]])('with the state %j is a root like any other', async (state) => {
+    const { stored, api, clock, showToast } = startPage({ exported: { ...exported, state } });
     await clock.advance(waits.restoredNotice);
-    expect([stored, api.zuvStateRestored.mock.calls, showToast.mock.calls]).toEqual([scene.cache ?? {}, [], []]);
+    expect([stored, api.zuvStateRestored.mock.calls, showToast.mock.calls]).toEqual([{ zuvRootState }, [], []]);
   });
 });
 

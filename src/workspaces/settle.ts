@@ -1,7 +1,6 @@
 import { attempt } from '../base/answer.ts';
 import { isRecord, parseJsonList } from '../base/json.ts';
 import { type KeyValueStorage, readStored } from '../base/storage.ts';
-import { restoreExportedState } from './exported-state.ts';
 import { restauraDisposicionDelDisco } from './layout-choice.ts';
 import { exchangeRootState, hideRootState } from './root-state.ts';
 import type { StartContext } from './start-context.ts';
@@ -18,11 +17,10 @@ export function settle(given: StartContext, state: StartState): KeyValueStorage 
   const root = attempt(() => api.zuvRootSync()) ?? null;
   state.deletedAtStart = root?.deleted ?? [];
   state.isRootKnown = root?.isKnown ?? false;
-  const holdsRootState = attempt(() => exchangeRootState(given, root)) ?? false;
+  const holdsRootState = attempt(() => exchangeRootState(given, state, root)) ?? false;
   const context = holdsRootState ? given : hideRootState(given);
   const { storage } = context;
   attempt(() => rebaseStoredPaths(context, state, root, holdsRootState));
-  attempt(() => restoreExportedState(context, state));
   attempt(() => restauraDisposicionDelDisco(context, state));
   for (const entry of parseJsonList(readStored(storage, 'workspaces')) ?? []) {
     if (isRecord(entry) && typeof entry.id === 'string' && entry.id) state._wsDelArranque.add(entry.id);

@@ -3,14 +3,14 @@ import { withoutTrailingSlashes } from '../base/paths.ts';
 import { createRebase, type Rebase } from '../base/rebase.ts';
 import type { KeyValueStorage } from '../base/storage.ts';
 import type { RootAtStart } from './channels.ts';
-import { BEGUN_HERE, LOOPS_BEGUN_HERE } from './exported-state.ts';
+import { LOOPS_BEGUN_HERE } from './exported-state.ts';
 import type { StartContext } from './start-context.ts';
 import type { StartState } from './start-state.ts';
 
-/** The keys of words that the user has not saved yet. They stay as they are, also where they name a folder. */
-const DRAFTS = ['editorDrafts', 'loopForm', 'zuvDraft', 'loopChatDraft'];
-
-const WITH_PATHS = [
+/** Words that the user has not saved yet are not among them: they stay as they are, also where they name a folder. */
+const KEYS_WITH_PATHS = [
+  'workspaces',
+  'kanban',
   'zuvShares',
   'loops',
   'loopWorkspaces',
@@ -34,14 +34,6 @@ const WITH_PATHS = [
   'zuvDraftChanges',
   LOOPS_BEGUN_HERE,
 ];
-
-/** The key of a text that names cards alone, and no folder. */
-const CARDS_ON_THEIR_WAY = 'kbResolveQueue';
-
-/** The keys of what only page storage knows of a data root. */
-export const KEYS_OF_ROOT = [...WITH_PATHS, ...DRAFTS, CARDS_ON_THEIR_WAY, BEGUN_HERE];
-
-const KEYS_WITH_PATHS = ['workspaces', 'kanban', ...WITH_PATHS];
 
 function rebaseKey(storage: KeyValueStorage, key: string, rebase: Rebase): true {
   const stored = storage.getItem(key) ?? '';

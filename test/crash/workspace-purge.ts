@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { startedByAgents } from '../../src/agents/main/processes/marked.ts';
 import type { FileSystem } from '../../src/base/main/services.ts';
 import { linkProjectDir } from '../../src/workspaces/main/links/index.ts';
 import type { DeletedRecords, TurnFolders } from '../../src/workspaces/main/ports.ts';
@@ -14,7 +15,7 @@ function purging(options?: object): CrashAct {
   return async (context, arm) => {
     // Every run makes the same operations here, because there is no process table.
     context.services.platform = 'darwin';
-    createWorkspacePurge(context, NO_TURNS, NO_RECORDS).register();
+    createWorkspacePurge(context, NO_TURNS, startedByAgents, NO_RECORDS).register();
     arm();
     const answer = await context.invoke('ws:purge', join(context.world.root, 'my_app'), options);
     return (answer as { ok: boolean }).ok;

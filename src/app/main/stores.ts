@@ -1,3 +1,4 @@
+import { startedByAgents } from '../../agents/main/processes/marked.ts';
 import { createBoardService } from '../../board/main/index.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import { createConversationStore } from '../../conversations/main/index.ts';
@@ -35,6 +36,9 @@ export function createStores(context: MainContext, threads: ChatThreads, turnFol
     share,
     shareKeys,
     vaultShares: createVaultShares(context, { vault, files, keys: shareKeys, service: share }),
-    workspacePurge: createWorkspacePurge(context, turnFolders, { unlist: board.unlist, chatsSaved: chats.caughtUp }),
+    workspacePurge: createWorkspacePurge(context, turnFolders, startedByAgents, {
+      unlist: board.unlist,
+      chatsSaved: chats.caughtUp,
+    }),
   };
 }

@@ -3,6 +3,7 @@ import type { ClaudeRun } from '../../agents/main/claude/index.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import { instruccionesDelProyecto } from '../../prompts/main/index.ts';
 import { dataRoot, folderIsThere } from '../../workspaces/main/index.ts';
+import { renewMemory } from '../../workspaces/main/links/index.ts';
 import { FOLDER_GONE } from '../folder-gone.ts';
 import type { InstructionTexts } from '../instructions/index.ts';
 import { langInstruction } from '../language.ts';
@@ -48,10 +49,11 @@ export function createSetting(context: MainContext, texts: () => InstructionText
     carpetaDeTrabajo,
     systemText,
     systemString,
-    turnSetting: ({ cwd, mode, langOv, carpetaDocs }) => ({
+    turnSetting({ cwd, mode, langOv, carpetaDocs }) {
       // Looked at once more: the folder may have gone during the wait for a slot.
-      folder: carpetaDeTrabajo(cwd, mode),
-      system: systemString(mode, langOv, instruccionesDelProyecto(fs, carpetaDocs)),
-    }),
+      const folder = carpetaDeTrabajo(cwd, mode);
+      renewMemory(context, folder);
+      return { folder, system: systemString(mode, langOv, instruccionesDelProyecto(fs, carpetaDocs)) };
+    },
   };
 }

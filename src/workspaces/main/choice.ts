@@ -6,14 +6,14 @@ import { statusOf } from '../../base/main/status.ts';
 import { APP_NAME } from '../../base/product.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import { type AdoptionPorts, assignZuvRoot, canHoldData, getZuvRoot } from './adopt.ts';
-import { ask, lostRootBox, PICK, PICKER, RETRY } from './first-run/boxes.ts';
+import { ask, lostRootBox, PICK, pickerFor, RETRY } from './first-run/boxes.ts';
 import { ownNames } from './first-run/destination.ts';
 import { vacia } from './first-run/entries.ts';
 import { especial, isMountPoint, isSamePlace } from './first-run/places.ts';
 import { type LostRoot, lostRoot } from './lost.ts';
 import { isDataRoot } from './marks.ts';
 import { noteRootMoved } from './moves.ts';
-import { idOf } from './root-id.ts';
+import { ensureRootId, idOf } from './root-id.ts';
 
 const FIRST_PICKER = {
   title: `Choose a folder for ${APP_NAME} — all projects, skills, the vault and history will live inside it (back it up by copying this one folder)`,
@@ -46,19 +46,27 @@ function makePlaceFor(context: MainContext, chosen: string, lost?: LostRoot): st
   return canHoldData(context, root) ? root : undefined;
 }
 
-/** Makes a chosen folder the root of every later start. Answers where the data goes; nothing when it cannot go there. */
+/**
+ * Makes a chosen folder the root of every later start. Answers where the data goes; nothing when it cannot go there.
+ * `replaced`: the lost root that the user was asked about. An empty folder takes its place, with all that this computer
+ * still knows of it; one that he chooses unasked begins empty.
+ */
 export function adoptChosen(
   context: MainContext,
   ports: AdoptionPorts,
   chosen: string,
-  lost = lostRoot(context),
+  replaced?: LostRoot,
 ): string | undefined {
+  const { fs } = context.services;
+  const lost = replaced ?? lostRoot(context);
   const root = makePlaceFor(context, chosen, lost);
   if (!root) return undefined;
-  const isMoved = lost?.lastId && lost.path !== root && idOf(context.services.fs, root) === lost.lastId;
+  const isNew = !isDataRoot(fs, root);
+  if (isNew && replaced?.lastId) ensureRootId(fs, root, replaced.lastId);
+  const isMoved = lost?.lastId && lost.path !== root && idOf(fs, root) === lost.lastId;
   // The notes go first: once the pointer is rewritten, nothing else remembers the old root.
   if (isMoved) noteRootMoved(context, lost.path);
-  assignZuvRoot(context, ports, root);
+  assignZuvRoot(context, ports, root, isNew);
   return getZuvRoot(context) === root ? root : undefined;
 }
 
@@ -87,10 +95,11 @@ export async function chooseFirstRoot(context: MainContext, ports: AdoptionPorts
  */
 export async function recoverLostRoot(context: MainContext, ports: AdoptionPorts, lost: LostRoot): Promise<string> {
   const { dialogs, lifecycle } = context.shell;
+  const { found } = lost;
   for (let missing: LostRoot | undefined = lost; missing; missing = lostRoot(context)) {
-    const pressed = await ask(context, lostRootBox(missing, context.services.platform));
+    const pressed = await ask(context, lostRootBox({ ...missing, found }, context.services.platform));
     if (pressed === PICK) {
-      const picked = await dialogs.pickFolder(PICKER);
+      const picked = await dialogs.pickFolder(pickerFor(lost));
       const root = picked && adoptChosen(context, ports, picked, missing);
       if (root) return root;
       if (picked) await dialogs.error(APP_NAME, UNUSABLE);

@@ -2,10 +2,13 @@ import * as fs from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { testContext } from '../../../test/context.ts';
+import { setDesk } from '../../../test/desk.ts';
 import { systemError, watchedFs } from '../../../test/faults.ts';
 import { put } from '../../../test/files.ts';
 import { useRoot } from '../../../test/profile.ts';
+import { createWorld, type World } from '../../../test/world.ts';
 import { registerFolders } from './folders.ts';
+import { dataRoot } from './root.ts';
 
 function start(options?: Parameters<typeof testContext>[0]) {
   const context = testContext(options);
@@ -29,6 +32,32 @@ test('a folder renamed in place is found again after a restart; one moved elsewh
   expect(await next.resolve('new')).toEqual({ ok: false, folder: at('new') });
   expect(await next.context.invoke('ws:resolve', '')).toEqual({ ok: true, folder: '' });
 });
+
+/** As a start does, which waits for the page first. */
+async function startWith(world: World, from = '') {
+  const context = testContext({ world });
+  useRoot(context);
+  dataRoot.zuvRootMovedFrom = from;
+  registerFolders(context);
+  return context;
+}
+
+test.each(['stays', 'moves too'])(
+  'a folder that is renamed between two starts is found again, although it was never opened; the data root %s',
+  async (how) => {
+    const world = createWorld();
+    const [before, root] = [world.root, how === 'stays' ? world.root : join(world.home, 'Moved')];
+    setDesk(world, { uno: [], dos: [] });
+    await startWith(world);
+    const memory = join(world.profile, 'folder-inodes.json');
+    await expect.poll(() => fs.existsSync(memory)).toBe(true);
+    if (root !== before) fs.renameSync(before, root);
+    fs.renameSync(join(root, 'dos'), join(root, 'tres'));
+    const next = await startWith({ ...world, root }, root === before ? '' : before);
+    const answer = await next.invoke('ws:resolve', join(root, 'dos'));
+    expect(answer).toEqual({ ok: true, folder: join(root, 'tres'), renamed: true });
+  },
+);
 
 test.each<[string, (ino: number, birth: number) => object, boolean]>([
   ['a bare number of an older version', (ino) => ({ gone: ino }), true],

@@ -1,15 +1,20 @@
 import type { Stats } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
-import { attempt } from '../../base/answer.ts';
-import { isRecord } from '../../base/json.ts';
-import { readJsonBounded } from '../../base/main/read.ts';
+import { attempt, attemptAsync } from '../../base/answer.ts';
+import { within } from '../../base/clock.ts';
+import { isRecord, parseJson, parseJsonList, recordOf, recordsOf, textOf } from '../../base/json.ts';
+import { readFileBounded } from '../../base/main/read.ts';
 import { unlessAbsent } from '../../base/main/status.ts';
+import { crearDocumento } from '../../base/main/two-copy.ts';
 import { writeFileWhole } from '../../base/main/write.ts';
+import { createRebase } from '../../base/rebase.ts';
 import { MiB } from '../../base/sizes.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import type { FolderQuestion, FolderState } from '../channels.ts';
+import type { LayoutDocument } from '../records.ts';
+import { waits } from '../waits.ts';
 import { isWithinReach } from './presence.ts';
-import { dataRoot } from './root.ts';
+import { dataRoot, zuvPaths } from './root.ts';
 
 /**
  * What tells a folder from any other. A deleted folder's inode number goes to the very next folder made; the time of
@@ -22,9 +27,10 @@ interface Identity {
 }
 
 const MEMORY_CAP = 8 * MiB;
+const LAYOUT_CAP = 2 * MiB;
 const PICKER = { title: 'Elige una carpeta', buttonLabel: 'Usar esta carpeta' };
 
-const within = (folder: string) => ({
+const insideOnly = (folder: string) => ({
   folder,
   reason: `Los espacios de trabajo van dentro de ${folder}. Si tu proyecto está en otro sitio, mueve primero su carpeta ahí.`,
 });
@@ -46,9 +52,19 @@ function isSameFolder(known: Identity | undefined, { ino, birthtimeMs }: Stats):
 const provesSameFolder = (known: Identity | undefined, status: Stats) =>
   known?.birth !== 0 && isSameFolder(known, status);
 
+const isLayout = (value: unknown): value is LayoutDocument => isRecord(value) && isRecord(value.keys);
+
+/** The folders of all workspaces, as the layout in the data root names them. */
+export function workspaceFolders({ services }: Pick<MainContext, 'services'>, root: string): string[] {
+  const file = join(zuvPaths(root).data, 'ui-keys.json');
+  const read = crearDocumento(services, file, LAYOUT_CAP, isLayout, services.clock.now).estado();
+  const list = read.ok ? parseJsonList(textOf(read.value?.keys.workspaces)) : undefined;
+  return recordsOf(list).flatMap(({ folder }) => textOf(folder) || []);
+}
+
 export function registerFolders(context: MainContext): void {
   const { services, profile, registry, shell } = context;
-  const { fs } = services;
+  const { clock, fs } = services;
   const file = join(profile, 'folder-inodes.json');
   let folderInodes: Map<string, Identity> | undefined;
   /**
@@ -59,18 +75,25 @@ export function registerFolders(context: MainContext): void {
   let picked: string | undefined;
 
   function loadFolderInodes(): Map<string, Identity> {
-    const stored = readJsonBounded(fs, file, MEMORY_CAP);
+    const read = readFileBounded(fs, file, MEMORY_CAP);
+    const text = read.ok ? read.text : '';
+    // A folder may have been renamed together with the data root.
+    const rebase = createRebase(dataRoot.zuvRootMovedFrom, dataRoot.zuvRootPath ?? '');
     const memory = new Map<string, Identity>();
-    for (const [path, value] of isRecord(stored) ? Object.entries(stored) : []) {
+    for (const [path, value] of Object.entries(recordOf(parseJson(rebase?.(text) ?? text)))) {
       const identity = identityFrom(value);
       if (identity) memory.set(path, identity);
     }
     return memory;
   }
 
+  function save(memory: Map<string, Identity>): void {
+    attempt(() => writeFileWhole(fs, file, JSON.stringify(Object.fromEntries(memory))));
+  }
+
   function recordInode(memory: Map<string, Identity>, folder: string, { ino, birthtimeMs }: Stats): void {
     memory.set(folder, { ino, birth: birthtimeMs });
-    attempt(() => writeFileWhole(fs, file, JSON.stringify(Object.fromEntries(memory))));
+    save(memory);
   }
 
   function followRename(memory: Map<string, Identity>, folder: string): string | undefined {
@@ -97,26 +120,58 @@ export function registerFolders(context: MainContext): void {
     );
   }
 
+  /** What a look at a folder adds to the memory. "another": it took the place of the one that was known there. */
+  function newsOf(memory: Map<string, Identity>, folder: string, status: Stats): 'fresh' | 'another' | undefined {
+    const known = memory.get(folder);
+    if (known && !isSameFolder(known, status)) return cameFromElsewhere(memory, status) ? 'another' : 'fresh';
+    return known?.birth === undefined ? 'fresh' : undefined;
+  }
+
   function resolveFolder(folder: string): FolderState {
     const isPicked = folder === picked;
     picked = undefined;
     if (!folder) return { ok: true, folder };
     if (!isWithinReach(context, folder)) return { ok: false, folder };
-    if (!context.known.mayWorkIn(folder)) return { ok: false, folder, isUnasked: true };
+    if (!context.known.mayWorkIn(folder)) {
+      // There is nothing to let in where the folder is another computer's.
+      return fs.existsSync(folder) ? { ok: false, folder, isUnasked: true } : { ok: false, folder };
+    }
     folderInodes ??= loadFolderInodes();
     const status = unlessAbsent(() => fs.statSync(folder));
     if (!status?.isDirectory()) {
       const renamed = followRename(folderInodes, folder);
       return renamed ? { ok: true, folder: renamed, renamed: true } : { ok: false, folder };
     }
-    const known = folderInodes.get(folder);
-    const isReplaced = known && !isSameFolder(known, status);
-    if (isReplaced && !isPicked && cameFromElsewhere(folderInodes, status)) return { ok: false, folder };
+    const news = newsOf(folderInodes, folder, status);
+    if (news === 'another' && !isPicked) return { ok: false, folder };
     // The page asks whenever the window gains focus: only news is worth a flush.
-    if (known?.birth === undefined || isReplaced) recordInode(folderInodes, folder, status);
+    if (news) recordInode(folderInodes, folder, status);
     return { ok: true, folder };
   }
 
+  /**
+   * Notes which folders the workspaces have, also those that are not opened: one that is renamed while the application is
+   * closed is found again by that alone.
+   */
+  async function noteFolders(): Promise<void> {
+    const { zuvRootPath } = dataRoot;
+    const found: [folder: string, status: Stats][] = [];
+    for (const folder of zuvRootPath ? workspaceFolders(context, zuvRootPath) : []) {
+      if (!isWithinReach(context, folder)) continue;
+      // Off the main loop: one outside the data root may lie on a drive that does not answer.
+      const look = attemptAsync(() => fs.promises.stat(folder));
+      const status = await within(clock, waits.newcomerLook, look, undefined);
+      if (status?.isDirectory() && context.known.mayWorkIn(folder)) found.push([folder, status]);
+    }
+    if (found.length === 0) return;
+    folderInodes ??= loadFolderInodes();
+    const memory = folderInodes;
+    const fresh = found.filter(([folder, status]) => newsOf(memory, folder, status) === 'fresh');
+    for (const [folder, { ino, birthtimeMs }] of fresh) memory.set(folder, { ino, birth: birthtimeMs });
+    if (fresh.length > 0) save(memory);
+  }
+
+  void context.pageLoaded.then(() => attemptAsync(noteFolders));
   registry.handle('ws:resolve', (folder) => attempt(() => resolveFolder(folder)) ?? { ok: false, folder });
   const realPath = (path: string) =>
     isWithinReach(context, path) ? attempt(() => fs.realpathSync.native(path)) : undefined;
@@ -127,7 +182,7 @@ export function registerFolders(context: MainContext): void {
     const path = await shell.dialogs.pickFolder({
       ...PICKER,
       ...asked,
-      ...(root && { within: within(root) }),
+      ...(root && { within: insideOnly(root) }),
       defaultPath: defaultPath || undefined,
     });
     if (!path) return null;

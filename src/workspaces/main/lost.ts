@@ -3,9 +3,9 @@
 import { codeOf } from '../../base/answer.ts';
 import { isAbsence } from '../../base/main/status.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
-import { POINTER_CAP, zuvRootPointer } from './adopt.ts';
+import { zuvRootPointer } from './adopt.ts';
 import { holdsWork } from './marks.ts';
-import { readNote } from './notes.ts';
+import { POINTER_CAP, readNote } from './notes.ts';
 import { idOf, knownRootPath, lastRootId } from './root-id.ts';
 
 export interface RootEvidence {
@@ -24,6 +24,13 @@ export interface RootEvidence {
  */
 export type RootTrouble = 'missing' | 'unreachable' | 'bare' | 'replaced';
 
+/** A folder with the id of the root that is not there: the root itself, or a copy of it. */
+export interface FoundRoot {
+  path: string;
+  /** When the newest of its chats was last used; absent when it has none that can be read. */
+  lastChatAt?: number;
+}
+
 /** The recorded root, when it is not there. */
 export interface LostRoot {
   path: string;
@@ -32,6 +39,8 @@ export interface LostRoot {
   lastId: string;
   /** The failure's code, when the root is unreachable. */
   code?: string;
+  /** What it may have become, when nothing tells which of them it is. */
+  found?: FoundRoot[];
 }
 
 /** What is wrong with the recorded root; undefined when it is there, or the pointer was set to another one by hand. */

@@ -2,13 +2,21 @@
 // rewritten: "ui" for the page and the board and layout documents, "conv" for the conversation file.
 import { join } from 'node:path';
 import { attempt, attemptAsync } from '../../base/answer.ts';
+import { readFileBounded } from '../../base/main/read.ts';
+import { leadsInto } from '../../base/main/real-path.ts';
+import { PRIVATE, writeFileWhole } from '../../base/main/write.ts';
+import { isBelow } from '../../base/paths.ts';
 import { createRebase } from '../../base/rebase.ts';
-import { KiB } from '../../base/sizes.ts';
+import { KiB, MiB } from '../../base/sizes.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
+import { workspaceFolders } from './folders.ts';
+import { notePlace } from './known/decisions.ts';
 import { type Notebook, readNote, writeNote } from './notes.ts';
-import { dataRoot, type RootPorts } from './root.ts';
+import { dataRoot, type RootPorts, zuvPaths } from './root.ts';
 
 export const OLD_PATH_CAP = 64 * KiB;
+
+const LOOPS_CAP = 16 * MiB;
 
 const NOTE_NAMES = { ui: 'zuv-root-moved', conv: 'zuv-root-moved-convs' };
 
@@ -44,13 +52,42 @@ export function clearConvMove(context: MainContext): void {
   removeNote(context, 'conv');
 }
 
+/**
+ * Rewrites the paths in the tasks and the gates of loops. A workspace outside the data root keeps its own: another root may
+ * have it, too.
+ */
+function rebaseLoops(context: MainContext, from: string, root: string): void {
+  const { fs } = context.services;
+  const rebase = createRebase(from, root);
+  const inside = workspaceFolders(context, root).filter((folder) => isBelow(folder, root));
+  for (const folder of new Set([root, ...inside])) {
+    const file = join(zuvPaths(folder).data, 'loops.json');
+    attempt(() => {
+      const read = readFileBounded(fs, file, LOOPS_CAP);
+      const rebased = read.ok && rebase?.(read.text);
+      if (rebased && rebased !== read.text && leadsInto(fs, file, root)) writeFileWhole(fs, file, rebased, PRIVATE);
+    });
+  }
+}
+
+/** Brings the stores in the data root under its new place. False when the board or the layout must be tried again. */
+export async function rebaseStores(
+  context: MainContext,
+  ports: Pick<RootPorts, 'rebasa'>,
+  from: string,
+  { isCopy = false } = {},
+): Promise<boolean> {
+  const root = dataRoot.zuvRootPath ?? '';
+  const rebased = await attemptAsync(() => (isCopy ? ports.rebasa(from, root, true) : ports.rebasa(from, root)));
+  rebaseLoops(context, from, root);
+  return rebased?.ok === true;
+}
+
 /** Ends the page's part of a move, once it has rebased its storage and the documents on disk have followed. */
 export async function finishUiMove(context: MainContext, ports: RootPorts): Promise<boolean> {
   const { zuvRootPath, zuvRootMovedFrom } = dataRoot;
-  if (zuvRootPath && zuvRootMovedFrom) {
-    const rebased = await attemptAsync(() => ports.rebasa(zuvRootMovedFrom, zuvRootPath));
-    if (!rebased?.ok) return false;
-  }
+  if (zuvRootPath && zuvRootMovedFrom && !(await rebaseStores(context, ports, zuvRootMovedFrom))) return false;
+  attempt(() => notePlace(context));
   removeNote(context, 'ui');
   return true;
 }
@@ -72,6 +109,6 @@ export async function followRestoredCopy(
   rebaseChatsFrom(context, from);
   // The page restores only once. When the documents cannot follow now, the note makes the next start a move.
   noteRootMoved(context, from);
-  const rebased = await attemptAsync(() => ports.rebasa(from, zuvRootPath));
-  if (rebased?.ok && readRootMoved(context, 'ui') === from) removeNote(context, 'ui');
+  const isDone = await rebaseStores(context, ports, from);
+  if (isDone && readRootMoved(context, 'ui') === from) removeNote(context, 'ui');
 }

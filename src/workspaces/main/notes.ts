@@ -3,6 +3,10 @@ import { attempt } from '../../base/answer.ts';
 import { readFileBounded } from '../../base/main/read.ts';
 import type { FileSystem } from '../../base/main/services.ts';
 import { writeFileWhole } from '../../base/main/write.ts';
+import { MiB } from '../../base/sizes.ts';
+
+/** The longest note with the path of a root that is read. */
+export const POINTER_CAP = 8 * MiB;
 
 /** Where notes about the data root lie. */
 export interface Notebook {

@@ -1,3 +1,5 @@
+import type { Services } from '../../base/main/services.ts';
+
 /** What a workspace purge needs of the turn engine. */
 export interface TurnFolders {
   /** The working folders of the turns that run and of those that have ended, by request id. */
@@ -6,6 +8,12 @@ export interface TurnFolders {
   /** Asks a turn to end. It has ended when `isLive` says so. */
   abort(reqId: string, reason: string): void;
 }
+
+/**
+ * Tells which processes agents have started, by their ids. Whatever the user has started himself, or may be working in,
+ * is not among them.
+ */
+export type AgentProcesses = (services: Services) => Promise<ReadonlySet<number>>;
 
 /** What the skills and the prompts do in a folder whose project is linked. */
 export interface LinkPorts {

@@ -11,7 +11,8 @@ import { type LostRoot, lostRoot } from './lost.ts';
 import { type MoveNote, noteRootMoved, readRootMoved, removeNote } from './moves.ts';
 import { writeNote } from './notes.ts';
 import { dataRoot, placeRoot, type RootPorts } from './root.ts';
-import { findMovedRoot, idOf, localMarkerFile, rememberRootId } from './root-id.ts';
+import { idOf, isKnownFolder, localMarkerFile, rememberRootId } from './root-id.ts';
+import { describeRoot, findRoots } from './search.ts';
 
 /** Roots that the environment names, already checked by the run modes. */
 export interface RootPreset {
@@ -43,7 +44,7 @@ async function promptZuvRoot(
   lost: LostRoot | undefined,
 ): Promise<string> {
   if (context.modes.ZUV_LOCAL) {
-    return localDevRoot ? adoptLocalDevRoot(context, ports, localDevRoot) : ports.chooseLocalRoot();
+    return localDevRoot ? adoptLocalDevRoot(context, ports, localDevRoot) : ports.chooseLocalRoot(lost?.found);
   }
   if (context.modes.ZUV_WEB_MODE) throw new Error(lost ? `${lost.path}: ${WEB_ROOT_MISSING}` : WEB_ROOT_UNKNOWN);
   // Nobody would see a question there.
@@ -54,9 +55,19 @@ async function promptZuvRoot(
   return lost ? recoverLostRoot(context, ports, lost) : chooseFirstRoot(context, ports);
 }
 
-function followMovedRoot(context: MainContext, { path: oldRoot, lastId }: LostRoot): Resolved | undefined {
-  const root = findMovedRoot(context.services, oldRoot, lastId);
+/**
+ * Follows the root to its new place. What may as well be a backup is left to the user: it goes on from an older day, and
+ * the newer work would be missing.
+ */
+function followMovedRoot(context: MainContext, lost: LostRoot): Resolved | undefined {
+  const { path: oldRoot, lastId } = lost;
+  const found = findRoots(context.services, oldRoot, lastId);
+  const [root] = found;
   if (!root) return undefined;
+  if (found.length > 1 || !isKnownFolder(context, root)) {
+    lost.found = found.map((folder) => describeRoot(context.services.fs, folder));
+    return undefined;
+  }
   // The notes go first: once the pointer is rewritten, nothing else remembers the old root.
   noteRootMoved(context, oldRoot);
   writeNote(context.services.fs, zuvRootPointer(context), root);

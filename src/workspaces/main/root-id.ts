@@ -1,18 +1,14 @@
 // The id of a data root. It travels with the folder, so a root that was moved or renamed is found again by it.
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { attempt } from '../../base/answer.ts';
 import { randomHex } from '../../base/ids.ts';
-import type { FileSystem, Services } from '../../base/main/services.ts';
-import { esFototeca } from '../../base/paths.ts';
+import type { FileSystem } from '../../base/main/services.ts';
 import { KiB } from '../../base/sizes.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
-import { type Notebook, readNote, writeNote } from './notes.ts';
+import { type Notebook, POINTER_CAP, readNote, writeNote } from './notes.ts';
 import { zuvPaths } from './root.ts';
 
 export const ID_CAP = 4 * KiB;
-const SEARCH_DEPTH = 3;
-const FOLDERS_PER_BASE = 4001;
-const USUAL_PLACES = ['Documents', 'Desktop', 'Sync', 'Downloads'];
 
 export const rootIdFile = (root: string) => join(zuvPaths(root).data, 'root-id');
 
@@ -31,52 +27,44 @@ export const lastRootIdPath = (profile: string) => join(profile, 'zuv-root-id');
 /** The file with the path of the root in which the last id was seen. */
 export const knownRootPath = (profile: string) => join(profile, 'zuv-root-known');
 
+/** The file that tells the folder in which the last id was seen from a copy of it. */
+export const knownFolderPath = (profile: string) => join(profile, 'zuv-root-folder');
+
+/** What a folder keeps when it is renamed, and no copy has. */
+function identityOf(fs: FileSystem, folder: string): string {
+  const status = attempt(() => fs.statSync(folder));
+  return status ? `${status.ino} ${status.birthtimeMs}` : '';
+}
+
+/** Whether this is the very folder that was the root, not a copy. True also when no start has noted that yet. */
+export function isKnownFolder({ services: { fs }, profile }: Notebook, folder: string): boolean {
+  const known = readNote(fs, knownFolderPath(profile), ID_CAP);
+  return !known || known === identityOf(fs, folder);
+}
+
 /** The id that lies in a folder, or empty. */
 export const idOf = (fs: FileSystem, root: string) => readNote(fs, rootIdFile(root), ID_CAP);
 
-/** The root's id, which is made when there is none. Empty when it could not be written. */
-export function ensureRootId(fs: FileSystem, root: string): string {
+/** The root's id. When there is none it gets the given one, else a new one. Empty when that could not be written. */
+export function ensureRootId(fs: FileSystem, root: string, lastId = ''): string {
   const known = idOf(fs, root);
   if (known) return known;
-  const id = `zuv-${randomHex(12)}`;
+  const id = lastId || `zuv-${randomHex(12)}`;
   return writeNote(fs, rootIdFile(root), id) ? id : '';
 }
 
-export function rememberRootId({ services: { fs }, profile }: MainContext, root: string): void {
-  const id = ensureRootId(fs, root);
+export function rememberRootId(context: MainContext, root: string): void {
+  const { services, profile } = context;
+  const { fs } = services;
+  const isSameRoot = readNote(fs, knownRootPath(profile), POINTER_CAP) === root;
+  const id = ensureRootId(fs, root, isSameRoot ? lastRootId(context) : '');
   if (!id) return;
   writeNote(fs, lastRootIdPath(profile), id);
+  writeNote(fs, knownFolderPath(profile), identityOf(fs, root));
   // Last, so that an id is never taken for that of a root in which it was not seen.
   writeNote(fs, knownRootPath(profile), root);
 }
 
 export function lastRootId({ services: { fs }, profile }: Notebook): string {
   return readNote(fs, lastRootIdPath(profile), ID_CAP);
-}
-
-function mayHoldRoot(name: string): boolean {
-  return !name.startsWith('.') && name !== 'node_modules' && name !== 'Library' && !esFototeca(name);
-}
-
-/** Walks the folders below one, depth first. No link is followed, so no folder comes twice. */
-function* foldersFrom(fs: FileSystem, folder: string, depth = 0): Generator<string> {
-  yield folder;
-  if (depth === SEARCH_DEPTH) return;
-  for (const entry of attempt(() => fs.readdirSync(folder, { withFileTypes: true })) ?? []) {
-    if (entry.isDirectory() && mayHoldRoot(entry.name)) yield* foldersFrom(fs, join(folder, entry.name), depth + 1);
-  }
-}
-
-/** The first folder with that id near the old path or in the usual places; empty when there is none. */
-export function findMovedRoot({ fs, folders: { home } }: Services, oldPath: string, id: string): string {
-  if (!id) return '';
-  const inHome = home ? [...USUAL_PLACES.map((name) => join(home, name)), home] : [];
-  for (const base of new Set(oldPath ? [dirname(oldPath), ...inHome] : inHome)) {
-    let examined = 0;
-    for (const folder of foldersFrom(fs, base)) {
-      if (idOf(fs, folder) === id) return folder;
-      if (++examined === FOLDERS_PER_BASE) break;
-    }
-  }
-  return '';
 }

@@ -18,7 +18,6 @@ import {
   register,
   resolveDataRoot,
 } from './index.ts';
-import { findMovedRoot } from './root-id.ts';
 
 function setUp(options?: Parameters<typeof testContext>[0]) {
   const context = testContext(options);
@@ -56,7 +55,8 @@ describe('finding the root', () => {
 
     expect(await start()).toBe(root);
     expect(pickFolder.mock.calls).toMatchObject([[{ message: expect.stringContaining(usual), language: 'en' }]]);
-    expect(filesIn(profile)).toEqual({ ...NOTED, 'zuv-root': root, 'zuv-root-id': id, 'zuv-root-known': root });
+    const notes = { 'zuv-root': root, 'zuv-root-id': id, 'zuv-root-known': root };
+    expect(filesIn(profile)).toEqual({ ...NOTED, ...notes, 'zuv-root-folder': expect.any(String) });
     expect(await context.invoke('zuv:root')).toEqual({ root, skills: join(root, '.zuv/skills'), movedFrom: '' });
     expect(dataRoot).toMatchObject({
       convFile: join(root, '.zuv/conversations.json'),
@@ -215,6 +215,30 @@ describe('a known root that is not there', () => {
     expect(dataRoot).toMatchObject({ zuvRootMovedFrom: root, zuvRootMovedConv: root });
   });
 
+  test.each(['stays', 'goes'] as const)(
+    'hands its id on to an empty folder that the user picks instead, where its mount point %s',
+    async (mountPoint) => {
+      const { startWith, pickFolder, root, home, context, ports } = await away(mountPoint);
+      const lastId = filesIn(context.profile)['zuv-root-id'];
+      pickFolder.mockResolvedValueOnce(join(home, 'New'));
+      expect(await startWith('Elegir carpeta')).toBe(join(home, 'New'));
+      expect([dataRoot.rootId, dataRoot.zuvRootMovedFrom]).toEqual([lastId, root]);
+      // One that is chosen unasked is another root.
+      adoptChosen(context, ports, join(home, 'Other'));
+      expect(filesIn(home)['Other/.zuv/root-id']).not.toBe(lastId);
+    },
+  );
+
+  test('gets its last id back when that file alone is gone', async () => {
+    const { start, root } = setUp();
+    await start();
+    const { rootId } = dataRoot;
+    put(root, { '.zuv/conversations.json': '[]' });
+    fs.rmSync(join(root, '.zuv/root-id'));
+    await start();
+    expect(dataRoot.rootId).toBe(rootId);
+  });
+
   test('is not replaced by the root of another drive unless the user picks that', async () => {
     const { startWith, pickFolder, root, said } = await away('stays');
     put(root, { '.zuv/root-id': 'theirs' });
@@ -272,39 +296,6 @@ describe('a chosen folder', () => {
     expect([adoptChosen(context, ports, join(home, 'full')), filesIn(profile)]).toEqual([undefined, {}]);
     pickFolder.mockResolvedValueOnce(join(home, 'full')).mockResolvedValueOnce(join(home, 'free'));
     expect(await start()).toBe(join(home, 'free'));
-  });
-});
-
-describe('the search for a moved root', () => {
-  test.each([
-    ['disk/a/b/Root', true],
-    ['disk/a/b/c/Root', false],
-    ['home/Documents/a/b/Root', true],
-    ['home/Documents/a/b/c/Root', false],
-    ['home/Downloads/a/b/Root', true],
-    ['home/work/a/Root', true],
-    ['home/.hidden/Root', false],
-    ['home/node_modules/Root', false],
-    ['home/Library/Root', false],
-    ['home/Mine.PhotosLibrary/Root', false],
-    ['behind-a-link/Root', false],
-  ])('%s is found: %s', (place, found) => {
-    const { context, folder, home } = setUp();
-    put(folder, { [`${place}/.zuv/root-id`]: 'id\n', 'disk/Another/.zuv/root-id': 'id2' });
-    fs.symlinkSync(join(folder, 'behind-a-link'), join(home, 'link'));
-    expect(findMovedRoot(context.services, join(folder, 'disk/Old'), 'id')).toBe(found ? join(folder, place) : '');
-  });
-
-  test('gives each of its six bases 4,001 folders', () => {
-    const entries = Array.from({ length: 100 }, (_, n) => ({ name: `f${n}`, isDirectory: () => true }));
-    let examined = 0;
-    const openSync = () => {
-      examined++;
-      throw null;
-    };
-    const { context } = setUp({ services: { fs: { ...fs, readdirSync: () => entries, openSync } as never } });
-    expect(findMovedRoot(context.services, '/disk/Old', 'id')).toBe('');
-    expect(examined).toBe(6 * 4001);
   });
 });
 

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import type { FoundRoot } from './lost.ts';
 
 export interface DataRoot {
   /** The path of the data root. Null until the start has resolved it. Only a relaunch changes it. */
@@ -44,8 +45,11 @@ export interface RootPorts {
   ensureGlobalSkills(root: string): void;
   /** Rewrites the paths in the board and layout documents on disk. Copied documents get an identity of their own. */
   rebasa(from: string, to: string, copied?: boolean): { ok: boolean } | Promise<{ ok: boolean }>;
-  /** The first-run dialogs of the local platform. The folder that it answers is already adopted. */
-  chooseLocalRoot(): Promise<string>;
+  /**
+   * The first-run dialogs of the local platform. The folder that it answers is already adopted. `found`: what the root
+   * that is not there may have become.
+   */
+  chooseLocalRoot(found?: FoundRoot[]): Promise<string>;
 }
 
 /** The application's own files in a data root. */

@@ -11,6 +11,7 @@ import { MiB } from '../../../base/sizes.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import { waits } from '../../waits.ts';
 import { holdAllClis } from '../barriers.ts';
+import { withoutUsed } from './marked.ts';
 import { type ProcessRow, processTable, RUN_MARK, startedAt } from './process-table.ts';
 
 export interface RunNote {
@@ -34,17 +35,6 @@ export interface LeftBehind {
 }
 
 const JOURNAL = 'zuv-running.json';
-
-/** Leaves out what has a terminal or a window, such as an editor of an agent, and all that belongs to it. */
-function withoutUsed(strays: ProcessRow[]): ProcessRow[] {
-  const byId = new Map(strays.map((row) => [row.pid, row]));
-  function eldest(row: ProcessRow): ProcessRow {
-    const parent = byId.get(row.parent);
-    return parent ? eldest(parent) : row;
-  }
-  const used = new Set(strays.filter(({ inUse }) => inUse).map(eldest));
-  return strays.filter((row) => !used.has(eldest(row)));
-}
 
 /**
  * What is left of the noted runs. An id alone proves nothing, since the system gives it out again. A group is ours when

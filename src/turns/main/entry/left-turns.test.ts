@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { testContext } from '../../../../test/context.ts';
 import { user } from '../../../../test/tasks.ts';
 import { historyOf, turnOf } from '../../../../test/turns.ts';
@@ -7,6 +7,7 @@ import { GIVEN, OWN } from '../../../agents/directives.ts';
 import { toolSummary } from '../../../agents/tool-summary.ts';
 import { asUnfinished } from '../../../agents/unfinished.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
+import { dataRoot } from '../../../workspaces/main/index.ts';
 import type { FailedTurn, RanTurn, TurnAnswer } from '../../records.ts';
 import { toolLabel } from '../direct/tools/labels.ts';
 import { createLeftTurns } from './left-turns.ts';
@@ -126,6 +127,21 @@ test('the next start of the application knows what was cut, and what it had done
   // The user wrote something else before the chat could go on.
   expect(await third.left.endEarlier(third.ask('new', 'quit'))).toEqual(done);
   expect(third.forgetSession.mock.calls).toEqual([['quit']]);
+});
+
+test('a copied data root, whose chats have the same ids, knows of its own turns alone', async () => {
+  onTestFinished(() => void Object.assign(dataRoot, { rootId: '' }));
+  const startIn = (rootId: string, context?: ReturnType<typeof testContext>) => {
+    Object.assign(dataRoot, { rootId });
+    return start(context);
+  };
+  const first = startIn('original');
+  first.ask('r', 'a');
+  const copy = startIn('copy', first);
+  expect(copy.listed()).toEqual([]);
+  copy.ask('s', 'a');
+  expect(startIn('original', first).listed()).toEqual([['r', 'cut', []]]);
+  expect(startIn('copy', first).listed()).toEqual([['s', 'cut', []]]);
 });
 
 test.each([

@@ -4,11 +4,12 @@ import { join } from 'node:path';
 import { ACCIONES_INCOMPLETAS } from '../../../accounts/failures/external-kill.ts';
 import type { RunProgress } from '../../../agents/records.ts';
 import { joinedActions } from '../../../agents/unfinished.ts';
-import { numberOf, recordsOf, textOf } from '../../../base/json.ts';
+import { type Fields, numberOf, recordsOf, textOf } from '../../../base/json.ts';
 import { readJsonBounded } from '../../../base/main/read.ts';
 import { writeCacheText } from '../../../base/main/write.ts';
 import { MiB } from '../../../base/sizes.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
+import { dataRoot } from '../../../workspaces/main/index.ts';
 import type { LeftTurn } from '../../records.ts';
 
 const FILE_CAP = 16 * MiB;
@@ -56,10 +57,15 @@ export function withOpenEnd(actions: readonly string[]): string[] {
 
 export function createTurnNotes({ services: { fs }, profile }: MainContext): TurnNotes {
   const file = join(profile, 'turnos-en-curso.json');
+  const stored = () => recordsOf(readJsonBounded(fs, file, FILE_CAP));
+  /** A copied data root has the same chats, and has done none of this. */
+  const isOfRoot = ({ root }: Fields) => root === undefined || root === dataRoot.rootId;
+  let ofOthers: Fields[] | undefined;
   let written = '';
   return {
     read: () =>
-      recordsOf(readJsonBounded(fs, file, FILE_CAP))
+      stored()
+        .filter(isOfRoot)
         .map((note) => ({
           reqId: textOf(note.reqId),
           convId: textOf(note.convId),
@@ -73,7 +79,8 @@ export function createTurnNotes({ services: { fs }, profile }: MainContext): Tur
         }))
         .filter(({ reqId, convId }) => reqId && convId),
     write(notes) {
-      const text = JSON.stringify(notes);
+      ofOthers ??= stored().filter((note) => !isOfRoot(note));
+      const text = JSON.stringify([...ofOthers, ...notes.map((note) => ({ ...note, root: dataRoot.rootId }))]);
       if (text !== written) writeCacheText(fs, file, text);
       written = text;
     },

@@ -1,6 +1,6 @@
 // An export copy that becomes the data root. Its stores and the page's state in it still name the root that was
 // exported, which may be on this computer too: nothing may go on working there.
-import { attempt, attemptAsync } from '../../../base/answer.ts';
+import { attempt } from '../../../base/answer.ts';
 import { isRecord, parseJson, textEntries } from '../../../base/json.ts';
 import { readFileBufStrict, readHeadUtf8, readJsonBounded } from '../../../base/main/read.ts';
 import type { FileSystem } from '../../../base/main/services.ts';
@@ -9,9 +9,10 @@ import { createRebase, type Rebase } from '../../../base/rebase.ts';
 import { KiB, MiB } from '../../../base/sizes.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import type { ExportedState } from '../../channels.ts';
-import { rebaseChatsFrom } from '../moves.ts';
+import { rebaseChatsFrom, rebaseStores } from '../moves.ts';
 import { dataRoot, type RootPorts } from '../root.ts';
 import { exportedStateFile, keptStateFile } from '../root-id.ts';
+import { settlePlace } from './copied.ts';
 
 export const STATE_CAP = 64 * MiB;
 
@@ -43,11 +44,12 @@ function rebaseState({ profile, services: { fs } }: MainContext, { root: from, a
 }
 
 /**
- * Settles an export copy that lies elsewhere now, before the page reads anything. The state is written last: until it
- * names this root, the next start does it again.
+ * Settles a copied root, and an export copy that lies elsewhere now, before the page reads anything. The state is written
+ * last: until it names this root, the next start does it again.
  */
 export async function settleExportCopy(context: MainContext, ports: Pick<RootPorts, 'rebasa'>): Promise<void> {
   const { fs } = context.services;
+  await settlePlace(context, ports);
   const root = dataRoot.zuvRootPath ?? '';
   const exported = headOf(fs, root);
   dataRoot.exportedAt = exported?.at;
@@ -55,8 +57,7 @@ export async function settleExportCopy(context: MainContext, ports: Pick<RootPor
   // The stores of a copy that was opened before and has moved since follow as those of any other root.
   if (!dataRoot.zuvRootMovedFrom) {
     rebaseChatsFrom(context, exported.root);
-    const rebased = await attemptAsync(() => ports.rebasa(exported.root, root, true));
-    if (!rebased?.ok) {
+    if (!(await rebaseStores(context, ports, exported.root, { isCopy: true }))) {
       // For this run the page brings the paths along, as after a move.
       dataRoot.zuvRootMovedFrom = exported.root;
       return;

@@ -1,6 +1,7 @@
 import { APP_NAME } from '../../../base/product.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
-import type { LostRoot, RootTrouble } from '../lost.ts';
+import type { FolderOptions } from '../../../shell/surfaces.ts';
+import type { FoundRoot, LostRoot, RootTrouble } from '../lost.ts';
 
 export interface Box {
   message: string;
@@ -14,11 +15,22 @@ export const PICK_ANOTHER = 'Elegir otra carpeta';
 export const USE_ANYWAY = 'Usar igualmente';
 const QUIT = 'Salir';
 
-export const PICKER = {
+const PICKER = {
   title: `Elige la carpeta de ${APP_NAME}`,
   message: 'Aquí se guardarán tus espacios de trabajo, proyectos, chats, tarjetas y skills.',
   buttonLabel: 'Usar esta carpeta',
 };
+
+const TIME: Intl.DateTimeFormatOptions = { dateStyle: 'medium', timeStyle: 'short' };
+
+/** The newest work first. */
+const byNewest = (found: FoundRoot[]) => found.toSorted((a, b) => (b.lastChatAt ?? 0) - (a.lastChatAt ?? 0));
+
+/** The question for a folder. It opens at what the lost root has most likely become. */
+export function pickerFor(lost: LostRoot | undefined): FolderOptions {
+  const [likely] = byNewest(lost?.found ?? []);
+  return likely ? { ...PICKER, defaultPath: likely.path } : PICKER;
+}
 
 export const NOTHING_PICKED: Box = {
   message: `Tienes que elegir una carpeta para usar ${APP_NAME}.`,
@@ -60,11 +72,25 @@ const TROUBLES: Record<RootTrouble, { message: string; advice: string }> = {
 
 const MAC_PERMISSION = `Si macOS pidió permiso para esa carpeta, concédelo en Ajustes del Sistema › Privacidad y seguridad y pulsa «Reintentar». ${OR_ANOTHER}`;
 
-export function lostRootBox({ path, trouble, code }: LostRoot, platform: NodeJS.Platform): Box {
+/** Names what the root may have become: itself at another place, or copies of it, which may lack the latest work. */
+function adviceOn(found: FoundRoot[]): string {
+  const lines = byNewest(found).map(({ path, lastChatAt }) => {
+    const age = lastChatAt ? `último chat: ${new Date(lastChatAt).toLocaleString('es-ES', TIME)}` : 'sin chats';
+    return `• ${path} (${age})`;
+  });
+  const places =
+    found.length > 1
+      ? 'Estas carpetas tienen tus datos, pero alguna puede ser una copia anterior:'
+      : 'Esta carpeta tiene tus datos, pero puede ser una copia anterior:';
+  return `${places}\n${lines.join('\n')}\n\nElige la tuya con «${PICK}». ${plugIn('está')}`;
+}
+
+export function lostRootBox({ path, trouble, code, found }: LostRoot, platform: NodeJS.Platform): Box {
   const { message, advice } = TROUBLES[trouble];
+  const help = code && platform === 'darwin' ? MAC_PERMISSION : advice;
   return {
     message: code ? `${message} (${code}).` : message,
-    detail: `${path}\n\n${code && platform === 'darwin' ? MAC_PERMISSION : advice}`,
+    detail: `${path}\n\n${found ? adviceOn(found) : help}`,
     buttons: [RETRY, PICK, QUIT],
   };
 }

@@ -6,11 +6,12 @@ import { readFileBufStrict } from '../../../base/main/read.ts';
 import type { FileSystem } from '../../../base/main/services.ts';
 import { writeFileWhole } from '../../../base/main/write.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
-import { type AdoptionPorts, assignZuvRoot, getZuvRoot, POINTER_CAP, zuvRootPointer } from '../adopt.ts';
+import { type AdoptionPorts, assignZuvRoot, getZuvRoot, zuvRootPointer } from '../adopt.ts';
 import { decisionsFile } from '../known/index.ts';
 import { MOVE_NOTES, noteRootMoved, readRootMoved, removeNote } from '../moves.ts';
+import { POINTER_CAP } from '../notes.ts';
 import { zuvPaths } from '../root.ts';
-import { knownRootPath, lastRootIdPath } from '../root-id.ts';
+import { ensureRootId, knownFolderPath, knownRootPath, lastRootIdPath } from '../root-id.ts';
 import type { Destination } from './destination.ts';
 import { idDe, identityOf, isRealFolder, leeId } from './entries.ts';
 import { prepare, requireAcceptable, requireUnchanged } from './prepare.ts';
@@ -18,7 +19,9 @@ import { prepare, requireAcceptable, requireUnchanged } from './prepare.ts';
 export interface Choice extends Destination {
   /** The root id that the folder must hold. */
   requiredId?: string;
-  /** The recorded root, when this folder is that one at another path. */
+  /** The id of the lost root whose place an empty folder takes. */
+  lastId?: string;
+  /** The recorded root, when this folder is that one at another path, or takes its place. */
   movedFrom?: string;
 }
 
@@ -75,10 +78,10 @@ function requireAdopted(context: MainContext, { fin, requiredId }: Choice, ident
 /** Adopts the chosen folder and answers its path, or throws with a sentence for the user. */
 export function confirma(context: MainContext, ports: AdoptionPorts, choice: Choice): string {
   const { fs } = context.services;
-  const { fin, movedFrom } = choice;
+  const { fin, lastId, movedFrom } = choice;
   requireAcceptable(context, fin);
   const { profile } = context;
-  const notes = [lastRootIdPath(profile), knownRootPath(profile), decisionsFile(profile)];
+  const notes = [lastRootIdPath(profile), knownRootPath(profile), knownFolderPath(profile), decisionsFile(profile)];
   const saved = [zuvRootPointer(context), ...notes].map((file) => save(fs, file));
   requireSameFolder(fs, choice);
   const formerMode = prepare(context, choice);
@@ -90,6 +93,7 @@ export function confirma(context: MainContext, ports: AdoptionPorts, choice: Cho
   try {
     // The notes go first: once the pointer is rewritten, nothing else remembers the old root.
     if (movedFrom) noteRootMoved(context, movedFrom);
+    if (lastId) ensureRootId(fs, fin, lastId);
     assignZuvRoot(context, ports, fin, choice.estado !== 'raiz');
     requireAdopted(context, choice, identity);
     return fin;

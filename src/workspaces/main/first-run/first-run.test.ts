@@ -19,7 +19,12 @@ const CHANGED = 'la carpeta cambió mientras elegías: vuelve a elegirla';
 
 const rootAt = (path: string, id = 'zuv-1'): Disk => ({ [`${path}/.zuv/root-id`]: id });
 const recorded = (path: string): Disk => ({ [`${PROFILE}/zuv-root`]: path, [`${PROFILE}/zuv-root-id`]: 'zuv-1' });
-const pointingAt = (root: string, id = 'zuv-1') => ({ 'zuv-root': root, 'zuv-root-id': id, 'zuv-root-known': root });
+const pointingAt = (root: string, id = 'zuv-1') => ({
+  'zuv-root': root,
+  'zuv-root-folder': expect.any(String),
+  'zuv-root-id': id,
+  'zuv-root-known': root,
+});
 
 function setUp(disk: Disk, see?: (operation: FileOperation) => void) {
   const context = macContext(see);

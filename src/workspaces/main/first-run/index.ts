@@ -2,7 +2,7 @@
 import { attempt, attemptAsync, messageOf } from '../../../base/answer.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import type { AdoptionPorts } from '../adopt.ts';
-import { type LostRoot, lostRoot } from '../lost.ts';
+import { type FoundRoot, type LostRoot, lostRoot } from '../lost.ts';
 import {
   ask,
   CLOUD_SYNCED,
@@ -12,7 +12,7 @@ import {
   NOTHING_PICKED,
   PICK,
   PICK_ANOTHER,
-  PICKER,
+  pickerFor,
   RETRY,
   USE_ANYWAY,
 } from './boxes.ts';
@@ -51,7 +51,7 @@ function examine(context: MainContext, picked: string, lost?: LostRoot): Destina
 
 async function pick(context: MainContext, lost?: LostRoot): Promise<Outcome> {
   const { services, shell } = context;
-  const picked = await shell.dialogs.pickFolder(PICKER);
+  const picked = await shell.dialogs.pickFolder(pickerFor(lost));
   if (!picked) return (await ask(context, NOTHING_PICKED)) === PICK ? 'again' : 'quit';
   const destination = examine(context, picked, lost);
   if (typeof destination === 'string') {
@@ -60,19 +60,26 @@ async function pick(context: MainContext, lost?: LostRoot): Promise<Outcome> {
   }
   const { fin, estado } = destination;
   if (sincronizada(services, fin) && (await ask(context, CLOUD_SYNCED)) !== USE_ANYWAY) return 'again';
-  const moved = estado === 'raiz' && lost?.lastId && lost.path !== fin && idDe(services.fs, fin) === lost.lastId;
-  return moved ? { ...destination, movedFrom: lost.path } : destination;
+  if (!lost?.lastId) return destination;
+  const takesOver = estado !== 'raiz' && { lastId: lost.lastId };
+  const isMoved = lost.path !== fin && (takesOver || idDe(services.fs, fin) === lost.lastId);
+  return { ...destination, ...takesOver, ...(isMoved && { movedFrom: lost.path }) };
 }
 
-async function chooseOrQuit(context: MainContext, ports: AdoptionPorts): Promise<string | undefined> {
-  const lost = lostRoot(context);
+async function chooseOrQuit(
+  context: MainContext,
+  ports: AdoptionPorts,
+  found: FoundRoot[] | undefined,
+): Promise<string | undefined> {
+  const missing = lostRoot(context);
+  const lost = missing && { ...missing, found };
   let announcing = lost;
   for (;;) {
     try {
       const outcome = await (announcing ? announce(context, announcing) : pick(context, lost));
       if (outcome === 'quit') return undefined;
       if (outcome === 'pick') announcing = undefined;
-      else if (outcome === 'again') announcing &&= lostRoot(context) ?? announcing;
+      else if (outcome === 'again') announcing &&= { ...announcing, ...lostRoot(context) };
       else return confirma(context, ports, outcome);
     } catch (failure) {
       const pressed = await attemptAsync(() => ask(context, failureBox(messageOf(failure))));
@@ -82,6 +89,6 @@ async function chooseOrQuit(context: MainContext, ports: AdoptionPorts): Promise
 }
 
 /** The root that the user chose, already adopted. Without one the application ends. */
-export async function primeraVez(context: MainContext, ports: AdoptionPorts): Promise<string> {
-  return (await chooseOrQuit(context, ports)) ?? context.shell.lifecycle.exit(0);
+export async function primeraVez(context: MainContext, ports: AdoptionPorts, found?: FoundRoot[]): Promise<string> {
+  return (await chooseOrQuit(context, ports, found)) ?? context.shell.lifecycle.exit(0);
 }

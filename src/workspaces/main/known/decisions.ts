@@ -6,6 +6,7 @@ import { readFileBounded } from '../../../base/main/read.ts';
 import { realPathOf } from '../../../base/main/real-path.ts';
 import { PRIVATE, writeFileWhole } from '../../../base/main/write.ts';
 import { isAtOrBelow, withoutTrailingSlashes } from '../../../base/paths.ts';
+import { createRebase } from '../../../base/rebase.ts';
 import { MiB } from '../../../base/sizes.ts';
 import type { KnownFolders, MainContext } from '../../../bridge/main/context.ts';
 import type { MetWorkspace } from '../../channels.ts';
@@ -31,6 +32,8 @@ interface Decisions {
   picked: Record<string, boolean>;
   /** Where each workspace was when the page last told of it. Those that are gone are left out, and refuse nothing. */
   folders: Record<string, string>;
+  /** Where the data root itself was at the last start. */
+  root?: string;
   /** Whether what is there at the first meeting is the user's own. */
   isOwn?: boolean;
 }
@@ -48,7 +51,7 @@ const FILE_CAP = 16 * MiB;
 export const decisionsFile = (profile: string) => join(profile, 'known-workspaces.json');
 
 function decisionsFrom(stored: unknown): Decisions {
-  const { may, clean, picked, folders, isOwn } = recordOf(stored);
+  const { may, clean, picked, folders, root, isOwn } = recordOf(stored);
   const texts = Object.entries(recordOf(folders)).filter(([, folder]) => textOf(folder));
   const words = (stored: unknown) => byId(Object.entries(recordOf(stored)).map(([id, value]) => [id, value === true]));
   // An earlier version noted no picks, and let agents work wherever a workspace lay.
@@ -58,6 +61,7 @@ function decisionsFrom(stored: unknown): Decisions {
     clean: words(clean),
     picked: isEarlier ? byId(texts.map(([id]) => [id, true])) : words(picked),
     folders: Object.fromEntries(texts) as Record<string, string>,
+    ...(textOf(root) && { root: textOf(root) }),
     ...(isOwn === true && { isOwn }),
   };
 }
@@ -91,6 +95,43 @@ export function noteRoot(context: MainContext, id: string, isOwn: boolean): bool
     return true;
   });
   return isOwn || isNoted === true;
+}
+
+/** Notes where the root in use is. */
+export function notePlace(context: MainContext): void {
+  const { rootId, isOwn, zuvRootPath } = dataRoot;
+  const roots = readRoots(context);
+  const known = roots[rootId] ?? decisionsFrom({ isOwn: isOwn && !roots[SOME_LOST] });
+  if (!rootId || !zuvRootPath || known.root === zuvRootPath) return;
+  roots[rootId] = { ...known, root: zuvRootPath };
+  writeRoots(context, roots);
+}
+
+/** Where this installation has last worked in the root of that id; empty when it never has, or cannot tell. */
+export const lastPlaceOf = (context: MainContext, id: string) => readRoots(context)[id]?.root ?? '';
+
+/**
+ * Has a copied root begin with the user's word on the one that it was copied from. A workspace that a link leads back into
+ * that one is asked about anew.
+ */
+export function copyDecisions(
+  context: MainContext,
+  from: { id: string; root: string },
+  to: { id: string; root: string },
+): void {
+  const { fs } = context.services;
+  const roots = readRoots(context);
+  const rebase = createRebase(from.root, to.root);
+  const known = roots[from.id];
+  if (!known || !rebase) return;
+  const copied = decisionsFrom(parseJson(rebase(JSON.stringify(known))));
+  const original = realPathOf(fs, from.root);
+  for (const [id, folder] of Object.entries(copied.folders)) {
+    if (!isAtOrBelow(realPathOf(fs, folder), original)) continue;
+    for (const words of [copied.may, copied.clean, copied.picked]) delete words[id];
+  }
+  roots[to.id] = { ...copied, root: to.root };
+  writeRoots(context, roots);
 }
 
 export interface Known extends KnownFolders {

@@ -8,7 +8,15 @@ import { isWithinReach } from '../presence.ts';
 import { broughtBy, runByAsync } from './brought.ts';
 import { type Known, ROOT } from './decisions.ts';
 
-export { createKnown, decisionsFile, type Known, noteRoot } from './decisions.ts';
+export {
+  copyDecisions,
+  createKnown,
+  decisionsFile,
+  type Known,
+  lastPlaceOf,
+  notePlace,
+  noteRoot,
+} from './decisions.ts';
 
 export interface KnownPorts {
   /** The skills that would leave the folder for everybody's. */

@@ -11,6 +11,7 @@ import { linkProject } from './project.ts';
 
 export { cleanupBrokenProjectLinks } from './cleanup.ts';
 export { encodeProj } from './names.ts';
+export { renewMemory } from './project.ts';
 export { ensureSymlink } from './symlink.ts';
 
 /**

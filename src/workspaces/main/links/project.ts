@@ -8,10 +8,12 @@ import { existingRealPath, statusOf } from '../../../base/main/status.ts';
 import { removeTreeAsync } from '../../../base/main/tree.ts';
 import { isAtOrBelow } from '../../../base/paths.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
+import { folderIsThere } from '../presence.ts';
+import { dataRoot } from '../root.ts';
 import { oldProjectTree } from './cleanup.ts';
 import { isLeftToCommits, keepOutOfCommits } from './commits.ts';
 import { encodeProj, projectNames, projectsFolder } from './names.ts';
-import { mayHoldMemory, memoryOf } from './own.ts';
+import { isOwn, mayHoldMemory, memoryOf } from './own.ts';
 import { carryLinks, mustStay, putLink } from './symlink.ts';
 
 /**
@@ -179,4 +181,20 @@ export async function linkProject(context: MainContext, root: string, cwd: strin
   for (const former of projectNames(cwd)) {
     if (former !== name) await dropFormerLink(services, root, entry(former), target);
   }
+}
+
+/**
+ * Makes the folder anew to which a project's link leads. `git clean -fdx` takes it away, and Claude would then keep
+ * neither memory nor transcripts. It looks at a few files only, for it runs before each start of `claude`. Never throws.
+ */
+export function renewMemory(context: MainContext, cwd: string): void {
+  if (!folderIsThere(context, cwd)) return;
+  const { fs, folders } = context.services;
+  attempt(() => {
+    const realCwd = fs.realpathSync(cwd);
+    const isRoot = cwd === dataRoot.zuvRootPath;
+    const target = memoryOf(isRoot ? cwd : realCwd, isRoot);
+    const isLinked = fs.readlinkSync(join(projectsFolder(folders.home), encodeProj(realCwd))) === target;
+    if (isLinked && isOwn(context, cwd, target)) requireFolder(fs, target);
+  });
 }

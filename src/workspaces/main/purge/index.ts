@@ -5,7 +5,7 @@ import { attempt, attemptAsync, messageOf } from '../../../base/answer.ts';
 import { statusOf } from '../../../base/main/status.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import type { PurgeAnswer, PurgeOptions } from '../../channels.ts';
-import type { DeletedRecords, TurnFolders } from '../ports.ts';
+import type { AgentProcesses, DeletedRecords, TurnFolders } from '../ports.ts';
 import { rootIsThere } from '../presence.ts';
 import { dataRoot } from '../root.ts';
 import { hasNoFilesLeft, purgeCompletely, resumePurge } from './complete.ts';
@@ -55,6 +55,7 @@ function failed(failure: unknown): PurgeAnswer {
 export function createWorkspacePurge(
   context: MainContext,
   turns: TurnFolders,
+  agentProcesses: AgentProcesses,
   deleted: DeletedRecords,
 ): WorkspacePurge {
   const { services } = context;
@@ -71,7 +72,8 @@ export function createWorkspacePurge(
 
   function currentPurger(): Purger | undefined {
     const root = dataRoot.zuvRootPath;
-    return root && rootIsThere(context) ? { services, journals, turns, cleanHistory, root: resolve(root) } : undefined;
+    if (!root || !rootIsThere(context)) return undefined;
+    return { services, journals, turns, agentProcesses, cleanHistory, root: resolve(root) };
   }
 
   function singleFlight(stage: Stage, folder: string, run: () => Promise<PurgeAnswer>): Promise<PurgeAnswer> {

@@ -43,7 +43,7 @@ async function moveFolder(move: Move, cwds: string[]): Promise<void> {
   wsCarpetaSegura(services.fs, root, folder);
   journals.close(folder);
   await stopTurns(move, folder);
-  await endProcesses(services, folder);
+  await endProcesses(move, folder);
 
   // Nothing waits from here to the rename, so what was checked still holds there.
   addWorkingFolders(move, [...cwds, ...turnsIn(move, folder).map(([, cwd]) => cwd)]);

@@ -310,29 +310,58 @@ describe('what works in the folder', () => {
     expect(await driven(started, answer)).toEqual({ ok: false, error: LINKED });
   });
 
-  test.runIf(process.platform === 'linux')('its processes end, also those deaf to TERM, and no others', async () => {
-    const started = startPurge();
-    const { folder, neighbour, world } = started;
-    async function workIn(cwd: string, script = '') {
+  describe.runIf(process.platform === 'linux')('of processes', () => {
+    const MARK = { ZUV_RUN: '4f0a' };
+
+    /** Starts a program in the folder. It is at work once it prints something. */
+    async function workIn({ world }: Started, cwd: string, script: string, mark = {}) {
       fs.mkdirSync(cwd, { recursive: true });
-      const child = spawn('sh', ['-c', `${script} echo; read line`], { cwd, env: world.env });
+      const child = spawn('sh', ['-c', script], { cwd, env: { ...world.env, ...mark }, detached: true });
       onTestFinished(() => void child.kill('SIGKILL'));
       await once(child.stdout, 'data');
       return child;
     }
-    const doomed = [await workIn(folder), await workIn(join(folder, 'removed'), 'trap "" TERM;')];
-    const spared = [await workIn(neighbour), await workIn(`${folder} (deleted)`)];
-    fs.rmdirSync(join(folder, 'removed'));
-    // The application itself may have been started there.
-    const checkout = process.cwd();
-    onTestFinished(() => process.chdir(checkout));
-    process.chdir(folder);
-    const ends = doomed.map(async (child) => (await once(child, 'exit'))[1]);
-    const answer = await driven(started, started.ask());
-    expect(await Promise.all(ends)).toEqual(['SIGTERM', 'SIGKILL']);
-    // The hand-driven wait can be over before a busy machine has carried out the kill.
-    expect(answer.ok ? answer : await started.ask()).toEqual(MOVED);
-    expect(spared.map((child) => child.signalCode)).toEqual([null, null]);
+
+    test('those of agents end, also when they are deaf to TERM, and nobody else’s', async () => {
+      const started = startPurge();
+      const { folder, neighbour } = started;
+      const wait = 'echo; read line';
+      const doomed = [
+        await workIn(started, folder, wait, MARK),
+        await workIn(started, join(folder, 'removed'), `trap "" TERM; ${wait}`, MARK),
+      ];
+      const spared = [
+        await workIn(started, folder, wait),
+        // An agent has opened it, and its user may have gone on in it.
+        await workIn(started, folder, `ZUV_RUN=4f0a script -qc '${wait}' /dev/null; exit`),
+        await workIn(started, neighbour, wait, MARK),
+        await workIn(started, `${folder} (deleted)`, wait, MARK),
+      ];
+      fs.rmdirSync(join(folder, 'removed'));
+      // The application itself may have been started there.
+      const checkout = process.cwd();
+      onTestFinished(() => process.chdir(checkout));
+      process.chdir(folder);
+      const ends = doomed.map(async (child) => (await once(child, 'exit'))[1]);
+      const answer = await driven(started, started.ask());
+      expect(await Promise.all(ends)).toEqual(['SIGTERM', 'SIGKILL']);
+      // The hand-driven wait can be over before a busy machine has carried out the kill.
+      expect(answer.ok ? answer : await started.ask()).toEqual(MOVED);
+      expect(spared.map(({ exitCode, signalCode }) => exitCode ?? signalCode)).toEqual([null, null, null, null]);
+      started.expectPurged();
+    });
+
+    test('a program of the user that goes on writing there keeps nothing from being deleted', async () => {
+      const started = startPurge();
+      const { folder } = started;
+      const write = 'echo; while echo > "$((n += 1))"; do sleep 0.001; done 2> /dev/null';
+      const places = ['logs', 'cache', 'dist/a', 'dist/b'].map((name) => join(folder, name));
+      const writers = await Promise.all(places.map((place) => workIn(started, place, write)));
+      const ends = writers.map((child) => once(child, 'exit'));
+      expect(await started.ask()).toEqual(MOVED);
+      started.expectPurged();
+      expect(await Promise.all(ends)).toEqual(places.map(() => [0, null]));
+    });
   });
 });
 

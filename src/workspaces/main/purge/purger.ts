@@ -1,5 +1,5 @@
 import type { Services } from '../../../base/main/services.ts';
-import type { TurnFolders } from '../ports.ts';
+import type { AgentProcesses, TurnFolders } from '../ports.ts';
 import type { CleanHistory } from './history.ts';
 import type { Journals, PurgeRecord } from './journals.ts';
 
@@ -8,6 +8,7 @@ export interface Purger {
   services: Services;
   journals: Journals;
   turns: TurnFolders;
+  agentProcesses: AgentProcesses;
   cleanHistory: CleanHistory;
   /** The data root, resolved. */
   root: string;

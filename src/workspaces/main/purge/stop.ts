@@ -1,6 +1,5 @@
 import { attempt, attemptAsync } from '../../../base/answer.ts';
 import { pause } from '../../../base/clock.ts';
-import type { Services } from '../../../base/main/services.ts';
 import { isAtOrBelow } from '../../../base/paths.ts';
 import { waits } from '../../waits.ts';
 import { PurgeRefusal } from './failure.ts';
@@ -31,34 +30,39 @@ export async function stopTurns(purger: Purger, folder: string): Promise<void> {
   }
 }
 
-async function wsProcesosEn({ fs, platform }: Services, folder: string): Promise<number[]> {
+/** What agents have left at work in the folder. Programs of the user that stand there are none of ours to end. */
+async function wsProcesosEn({ services, agentProcesses }: Purger, folder: string): Promise<number[]> {
+  const { fs, platform } = services;
   if (platform !== 'linux') return [];
   const names = (await attemptAsync(() => fs.promises.readdir('/proc'))) ?? [];
   const pids = names.filter((name) => /^\d+$/.test(name)).map(Number);
   const cwds = await Promise.all(pids.map((pid) => attemptAsync(() => fs.promises.readlink(`/proc/${pid}/cwd`))));
-  return pids.filter((pid, index) => {
+  const inside = pids.filter((pid, index) => {
     const cwd = cwds[index] ?? '';
     // A folder's own name may end like the mark.
     const path = REMOVED_MARK.test(cwd) && !fs.existsSync(cwd) ? cwd.replace(REMOVED_MARK, '') : cwd;
     return pid !== process.pid && isAtOrBelow(path, folder);
   });
+  const ofAgents = inside.length > 0 && (await attemptAsync(() => agentProcesses(services)));
+  return ofAgents ? inside.filter((pid) => ofAgents.has(pid)) : [];
 }
 
 function signal(pids: number[], name: NodeJS.Signals): void {
   for (const pid of pids) attempt(() => process.kill(pid, name));
 }
 
-/** Ends the processes that work in the folder: a development server left there would go on writing into it. */
-export async function endProcesses(services: Services, folder: string): Promise<void> {
-  let left = await wsProcesosEn(services, folder);
+/** Ends what agents have left in the folder: a development server would go on writing into it. */
+export async function endProcesses(purger: Purger, folder: string): Promise<void> {
+  const { clock } = purger.services;
+  let left = await wsProcesosEn(purger, folder);
   signal(left, 'SIGTERM');
   for (let looks = 0; looks < LOOKS_AT_PROCESSES && left.length > 0; looks++) {
-    await pause(services.clock, waits.processesEnd);
-    left = await wsProcesosEn(services, folder);
+    await pause(clock, waits.processesEnd);
+    left = await wsProcesosEn(purger, folder);
   }
   if (left.length === 0) return;
   signal(left, 'SIGKILL');
-  await pause(services.clock, waits.afterKill);
-  left = await wsProcesosEn(services, folder);
+  await pause(clock, waits.afterKill);
+  left = await wsProcesosEn(purger, folder);
   if (left.length > 0) throw new PurgeRefusal('aún hay procesos trabajando en esa carpeta');
 }

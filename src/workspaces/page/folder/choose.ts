@@ -11,6 +11,7 @@ import { guardaMetadatosWs, muestraEnPanel, openWorkspace, persistWs } from '../
 import { renderWsChips } from '../menu/index.ts';
 import { outside } from '../outside.ts';
 import { activeWs, workspaceState } from '../state.ts';
+import { bringNeighbours } from './beside.ts';
 import { checkWsFolder } from './check.ts';
 import { missingFolders } from './lock.ts';
 import { linkWorkspaceFolders, saveMovedFolders } from './moved.ts';
@@ -71,7 +72,8 @@ export async function newWorkspace(): Promise<void> {
   if (isKnown) tell(HAS_ITS_WORKSPACE);
 }
 
-function relocate(workspace: Workspace, { path, name }: PickedFolder): void {
+/** Gives a workspace the folder that was picked for it. Answers where it came from, when it has moved. */
+function relocate(workspace: Workspace, { path, name }: PickedFolder): string | undefined {
   const { WORKSPACES } = workspaceState;
   const from = workspace.folder;
   const holders = workspacesOn(WORKSPACES, path);
@@ -82,10 +84,11 @@ function relocate(workspace: Workspace, { path, name }: PickedFolder): void {
   } else if (!holders.includes(workspace)) {
     // The chats of the two could never be told apart again.
     tell(FOLDER_TAKEN);
-    return;
+    return undefined;
   }
   workspace.name = name || workspace.name;
   void saveMovedFolders();
+  return holders.length === 0 ? from : undefined;
 }
 
 export async function relocateActiveWs(): Promise<void> {
@@ -95,10 +98,9 @@ export async function relocateActiveWs(): Promise<void> {
   const nearby = !root || isInsideZuvRoot(folder, root) ? folder : root;
   const title = `Dónde está ahora la carpeta de «${name}»`;
   const picked = await attemptAsync(() => outside.api.pickFolder(nearby, { title, forWorkspace: true }));
-  if (picked) {
-    if (root && !isInsideZuvRoot(picked.path, root)) return tell(CHOOSE_INSIDE_ROOT);
-    const workspace = activeWs();
-    if (workspace?.id === id) relocate(workspace, picked);
-  }
+  if (picked && root && !isInsideZuvRoot(picked.path, root)) return tell(CHOOSE_INSIDE_ROOT);
+  const workspace = activeWs();
+  const from = picked && workspace?.id === id ? relocate(workspace, picked) : undefined;
   await checkWsFolder();
+  if (picked && from) await bringNeighbours({ from, to: picked.path }, root);
 }

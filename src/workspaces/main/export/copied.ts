@@ -1,0 +1,105 @@
+// A data root that was copied as any folder is. It has the id of the original, and its workspaces still lie there.
+import { dirname } from 'node:path';
+import { attempt, attemptAsync } from '../../../base/answer.ts';
+import { within } from '../../../base/clock.ts';
+import { randomHex } from '../../../base/ids.ts';
+import { readForeignFile } from '../../../base/main/read.ts';
+import { realPathOf } from '../../../base/main/real-path.ts';
+import type { FileSystem } from '../../../base/main/services.ts';
+import { isAtOrBelow } from '../../../base/paths.ts';
+import type { MainContext } from '../../../bridge/main/context.ts';
+import { waits } from '../../waits.ts';
+import { isOnMissingDrive } from '../first-run/places.ts';
+import { workspaceFolders } from '../folders.ts';
+import { copyDecisions, lastPlaceOf, notePlace } from '../known/index.ts';
+import { noteRootMoved, rebaseChatsFrom, rebaseStores } from '../moves.ts';
+import { writeNote } from '../notes.ts';
+import { dataRoot, type RootPorts, zuvPaths } from '../root.ts';
+import { exportedStateFile, ID_CAP, knownRootPath, rememberRootId, rootIdFile } from '../root-id.ts';
+
+/** Whether two paths lead to one folder, also where their texts do not tell, as in two mounts of a drive. */
+function isSameFolder(fs: FileSystem, one: string, other: string): boolean {
+  const [a, b] = [one, other].map((path) => attempt(() => fs.statSync(path)));
+  return realPathOf(fs, one) === realPathOf(fs, other) || (a?.ino === b?.ino && a?.dev === b?.dev);
+}
+
+/** Whether a folder is a data root of this id, and another one than that in use. */
+async function isTwin({ services: { fs } }: MainContext, folder: string): Promise<boolean> {
+  const id = await attemptAsync(() => readForeignFile(fs, rootIdFile(folder), ID_CAP));
+  if (id?.toString('utf8').trim() !== dataRoot.rootId) return false;
+  // Two roots may share their data by a link. Then they are one.
+  return !isSameFolder(fs, zuvPaths(folder).data, zuvPaths(dataRoot.zuvRootPath ?? '').data);
+}
+
+/**
+ * The root that this one was copied from, when it is still there: the workspaces or the chats lie in it, or this
+ * installation has worked there. An ordinary start finds nothing to ask about.
+ */
+async function findOriginal(context: MainContext, root: string, lastPlace: string): Promise<string | undefined> {
+  const outside = workspaceFolders(context, root).filter((folder) => !isAtOrBelow(folder, root));
+  const asked = new Set(['', root]);
+  for (const place of [lastPlace, dataRoot.zuvRootMovedConv, ...outside]) {
+    for (let folder = place; !asked.has(folder) && folder !== dirname(folder); folder = dirname(folder)) {
+      asked.add(folder);
+      if (await isTwin(context, folder)) return folder;
+    }
+  }
+  return undefined;
+}
+
+/**
+ * Makes a copied root one of its own. Its id is written last: until then, the next start does it again. `wasInUse`: page
+ * storage may hold what an earlier version has left of this very root.
+ */
+async function separate(
+  context: MainContext,
+  ports: Pick<RootPorts, 'rebasa'>,
+  original: string,
+  wasInUse = false,
+): Promise<void> {
+  const root = dataRoot.zuvRootPath ?? '';
+  const { services, profile } = context;
+  const { fs } = services;
+  const id = `zuv-${randomHex(12)}`;
+  rebaseChatsFrom(context, original);
+  if (wasInUse || !(await rebaseStores(context, ports, original, { isCopy: true }))) {
+    // The page brings the paths along, as after a move.
+    noteRootMoved(context, original);
+    dataRoot.zuvRootMovedFrom ||= original;
+  }
+  // What an export once brought along went to the original. Taken up again, its old queues would run a second time.
+  attempt(() => fs.unlinkSync(exportedStateFile(root)));
+  attempt(() => copyDecisions(context, { id: dataRoot.rootId, root: original }, { id, root }));
+  // Cut short between the two ids, the next start would take this root for a stranger's in the place of the known one.
+  writeNote(fs, knownRootPath(profile), original);
+  // With the original's id, the page would go on with what waits for the original.
+  dataRoot.rootId = writeNote(fs, rootIdFile(root), id) ? id : '';
+  if (dataRoot.rootId) rememberRootId(context, root);
+}
+
+/** Has what is stored follow a root that has moved while another one was in use. */
+function follow(context: MainContext, lastPlace: string): void {
+  noteRootMoved(context, lastPlace);
+  dataRoot.zuvRootMovedFrom = lastPlace;
+  dataRoot.zuvRootMovedConv ||= lastPlace;
+}
+
+/**
+ * Finds out how the data root came to its place. A copy gets an id and paths of its own, with the user's word on the
+ * original.
+ */
+export async function settlePlace(context: MainContext, ports: Pick<RootPorts, 'rebasa'>): Promise<void> {
+  const { clock, fs } = context.services;
+  const { zuvRootPath: root, rootId } = dataRoot;
+  if (!root || !rootId) return;
+  const lastPlace = lastPlaceOf(context, rootId);
+  // A drive that does not answer must not hold up the start.
+  const original = await within(clock, waits.newcomerLook, findOriginal(context, root, lastPlace), undefined);
+  const hasMoved = lastPlace && lastPlace !== root && !dataRoot.zuvRootMovedFrom;
+  if (original) await separate(context, ports, original, !lastPlace);
+  // Nobody can tell a copy from the root itself while the drive is away. The original may come back.
+  else if (hasMoved && isOnMissingDrive(fs, lastPlace)) await separate(context, ports, lastPlace);
+  else if (hasMoved) follow(context, lastPlace);
+  // Until the page has followed a move, what is stored lies under the place before.
+  if (!dataRoot.zuvRootMovedFrom) attempt(() => notePlace(context));
+}
