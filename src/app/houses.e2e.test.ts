@@ -14,6 +14,7 @@ import { DEVICE_CODE, startGrokVendor } from '../../test/standins/grok.ts';
 import type { Step } from '../../test/standins/index.ts';
 import { startReleaseSite } from '../../test/standins/releases.ts';
 import { createWorld } from '../../test/world.ts';
+import { NOT_PREPARED } from '../accounts/missing-programs.ts';
 
 const freshComputer = ({ env }: Awaited<ReturnType<typeof startReleaseSite>>): AppOptions => ({
   env: { ...env, ZUV_TEST_UPKEEP: '1' },
@@ -183,7 +184,7 @@ test.each(['serve', 'drop'] as const)(
     const status = () => page.textContent('#status');
     await expect.poll(status).toBe('Preparando Telvano (solo una vez): descargando su motor…');
     site[end]();
-    await expect.poll(status).toBe('');
+    await expect.poll(status).toBe(end === 'serve' ? '' : NOT_PREPARED);
     expect(existsSync(join(world.profile, 'runtime/bin/claude'))).toBe(end === 'serve');
   },
 );

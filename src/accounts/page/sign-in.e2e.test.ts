@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type PageBench, startPageBench } from '../../../test/page.ts';
+import { NOT_PREPARED } from '../missing-programs.ts';
 import type * as accounts from './index.ts';
 
 const GREY = 'rgb(136, 136, 136)';
@@ -106,6 +107,26 @@ test('progress lines reach the busy text and, once it is drawn, the status line'
   expect(await status()).toEqual(['Descargando…', GREY]);
   await api.emit('onCodexStage', '');
   expect(await status()).toEqual(['Abriendo Claude…', GREY]);
+});
+
+test('a failed preparation is told, but not over a sign-in that is under way', async () => {
+  const { page, api, status } = await open();
+  const fail = async () => {
+    for (const line of ['Preparando…', NOT_PREPARED, '']) await api.emit('onCodexStage', line);
+    return [await status(), await page.textContent('#busyText')];
+  };
+  expect(await fail()).toEqual([[NOT_PREPARED, RED], '']);
+  await page.click('#oauthBtn');
+  expect(await fail()).toEqual([['Abriendo Claude…', GREY], '']);
+});
+
+test('on a small screen a failure is brought into view', async () => {
+  const { page, api } = await open();
+  await page.setViewportSize({ width: 900, height: 600 });
+  await page.click('#oauthBtn');
+  await api.answer('oauth', { ok: false, error: 'No se pudo iniciar sesión. '.repeat(12) });
+  const line = await page.locator('#status').boundingBox();
+  expect((line?.y ?? 0) + (line?.height ?? 600)).toBeLessThanOrEqual(600);
 });
 
 test('the status line tells nothing of an earlier sign-in', async () => {

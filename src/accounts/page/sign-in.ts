@@ -1,5 +1,6 @@
 import { attemptAsync } from '../../base/answer.ts';
 import { $, create, isShown, setBusyText, showSentence, t } from '../../ui/page/index.ts';
+import { NOT_PREPARED } from '../missing-programs.ts';
 import { refreshModels } from './models/index.ts';
 import { outside } from './outside.ts';
 
@@ -23,6 +24,11 @@ export function followStages(): void {
   for (const follow of [outside.api.onCodexStage, outside.api.onGrokStage]) {
     let last = '';
     follow((line) => {
+      if (line === NOT_PREPARED) {
+        // A sign-in that is under way tells its own end.
+        if (!resting) setStatus(line, 'failure');
+        return;
+      }
       setBusyText(line);
       const status = document.getElementById('status');
       early = status ? '' : line;
@@ -120,4 +126,6 @@ function setStatus(text: string, kind: 'progress' | 'failure'): void {
   if (!status) return;
   status.textContent = text;
   status.classList.toggle('failed', kind === 'failure');
+  // On a small screen, most of it would lie below the edge.
+  if (kind === 'failure') status.scrollIntoView({ block: 'nearest' });
 }

@@ -83,7 +83,7 @@ test('the page creates one share however often the answer is lost, under the add
   });
 });
 
-test('without its settings nothing is asked, and the user reads which one is missing', async () => {
+test('without its settings nothing is asked, and the user reads which are missing', async () => {
   const context = testContext({ services: { https: vi.fn() } });
   const share = createShareService(context);
   register(context, share);
@@ -92,10 +92,9 @@ test('without its settings nothing is asked, and the user reads which one is mis
   expect(context.services.https).not.toHaveBeenCalled();
   const { shareSignIn, endpoints } = context.services;
   const missing = async () =>
-    /ZUV_\w+/.exec(((await context.invoke('share:service')) as { missing: string }).missing)?.[0];
-  expect(await missing()).toBe('ZUV_SHARE_ORIGIN');
+    ((await context.invoke('share:service')) as { missing: string }).missing.match(/ZUV_\w+/g);
+  expect(await missing()).toEqual(['ZUV_SHARE_ORIGIN', 'ZUV_SHARE_EMAIL', 'ZUV_SHARE_KEY']);
   endpoints.shareService = 'https://share.invalid';
-  expect(await missing()).toBe('ZUV_SHARE_EMAIL');
   shareSignIn.email = 'ana@example.org';
-  expect(await missing()).toBe('ZUV_SHARE_KEY');
+  expect(await missing()).toEqual(['ZUV_SHARE_KEY']);
 });

@@ -1,9 +1,11 @@
 import { attemptAsync } from '../../base/answer.ts';
 import { type Fields, isRecord, parseJson, textOf } from '../../base/json.ts';
 import type { Services } from '../../base/main/services.ts';
+import { APP_NAME } from '../../base/product.ts';
 import { MiB } from '../../base/sizes.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import type { ShareAnswer, ShareService } from '../../vault/main/ports.ts';
+import { inOneSentence } from '../members.ts';
 
 const ANSWER_MAX = 8 * MiB;
 
@@ -12,14 +14,16 @@ const ATTEMPT = 20_000;
 const SEALED_ATTEMPT = 90_000;
 const SEALED = /^\/share\/(vault|key)/;
 
-/** The sentence that says which setting this installation lacks to share anything; empty when it lacks none. */
+/** Says which settings this installation lacks to share anything, and what to do; empty when it lacks none. */
 export function missingShareSetting({ endpoints, shareSignIn }: Services): string {
-  if (!endpoints.shareService)
-    return 'Falta la variable de entorno ZUV_SHARE_ORIGIN: la dirección https del servicio para compartir.';
-  if (!shareSignIn.email)
-    return 'Falta la variable de entorno ZUV_SHARE_EMAIL: tu correo en el servicio para compartir.';
-  if (!shareSignIn.key) return 'Falta la variable de entorno ZUV_SHARE_KEY: tu clave en el servicio para compartir.';
-  return '';
+  const missing = [
+    !endpoints.shareService && 'ZUV_SHARE_ORIGIN (su dirección https)',
+    !shareSignIn.email && 'ZUV_SHARE_EMAIL (tu correo)',
+    !shareSignIn.key && 'ZUV_SHARE_KEY (tu clave)',
+  ].filter((each) => each !== false);
+  if (missing.length === 0) return '';
+  const need = 'Para compartir y para usar Telegram hace falta una cuenta en un servicio para compartir.';
+  return `${need} Si la tienes, vuelve a abrir ${APP_NAME} con estas variables de entorno: ${inOneSentence(missing)}.`;
 }
 
 /** The service's name in texts; empty when there is none. */

@@ -1,5 +1,6 @@
 import { type Answer, attemptAsync, messageOf } from '../../../base/answer.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
+import { notInstalled } from '../../missing-programs.ts';
 import type { AuthInfo } from '../../records.ts';
 import type { ClaudeSignIn } from './claude.ts';
 import type { ClaudeStatus } from './claude-status.ts';
@@ -13,9 +14,6 @@ const NOT_COMPLETED = 'Sign-in was not completed.';
 
 const claudeFailure = (failure: unknown) =>
   `No se pudo iniciar sesión. Si el navegador no se abrió, vuelve a intentarlo desde el menú Cuentas. (${messageOf(failure)})`;
-
-const notPrepared = (failure: unknown) =>
-  `No se pudo iniciar sesión. Falta el programa de Claude: vuelve a intentarlo, o instálalo tú. (${messageOf(failure)})`;
 
 interface Parts {
   session: Omit<SessionStore, 'revision'>;
@@ -59,7 +57,7 @@ export function registerSignInChannels(context: MainContext, parts: Parts): void
     try {
       if (!(await claude.ensureClaude(tellStage))) return openClaudeSession();
     } catch (failure) {
-      return { ok: false, error: notPrepared(failure) };
+      return { ok: false, error: notInstalled('claude', failure) };
     }
     // Whoever pressed again while the program was on its way meant the same sign-in, not a second browser.
     firstSignIn ??= openClaudeSession().finally(() => {

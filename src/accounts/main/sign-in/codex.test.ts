@@ -81,7 +81,10 @@ test('no browser opens after a cancel during the installation, a failed installa
   clis.ensureCodex.mockImplementationOnce(async () => void (await invoke('auth:codex-login-cancel')));
   expect(await invoke('auth:codex-login')).toEqual(CANCELLED);
   clis.ensureCodex.mockRejectedValueOnce(new Error('No network.'));
-  expect(await invoke('auth:codex-login')).toEqual({ ok: false, error: 'No network.' });
+  expect(await invoke('auth:codex-login')).toEqual({
+    ok: false,
+    error: expect.stringContaining('(No network.)'),
+  });
   rmSync(codex.path);
   expect(await invoke('auth:codex-login')).toEqual({ ok: false, error: expect.stringContaining('ENOENT') });
   expect(codex.runs()).toEqual([]);

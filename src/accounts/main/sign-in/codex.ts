@@ -6,6 +6,7 @@ import { outputOf } from '../../../base/main/output.ts';
 import type { Environment } from '../../../base/main/services.ts';
 import { PRIVATE_FOLDER } from '../../../base/main/write.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
+import { notInstalled } from '../../missing-programs.ts';
 import type { SignInStatus } from '../../records.ts';
 import { waits } from '../../waits.ts';
 import { codexHome } from '../cli-homes.ts';
@@ -68,7 +69,9 @@ export function createCodexSignIn(
 
   async function signInThroughBrowser(onStage?: StageListener): Promise<void> {
     codexLoginCancelled = false;
-    await ports.clis.ensureCodex(onStage);
+    await ports.clis.ensureCodex(onStage).catch((failure: unknown) => {
+      throw new Error(notInstalled('codex', failure));
+    });
     if (codexLoginCancelled) throw new Error(CANCELLED);
     attempt(() => fs.mkdirSync(home, { recursive: true, mode: PRIVATE_FOLDER }));
     onStage?.(OPENING);

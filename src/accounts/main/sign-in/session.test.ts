@@ -124,6 +124,19 @@ test('a Claude that was installed by hand is enough where nothing can be downloa
   ]);
 });
 
+test('where a program can neither be found nor downloaded, both sign-ins say how to install it', async () => {
+  const { invoke, claude, clis } = await openSignIn();
+  rmSync(claude.path);
+  for (const install of [clis.ensureRuntime, clis.ensureCodex]) install.mockRejectedValue(new Error('No network.'));
+  for (const [channel, program, command] of [
+    ['auth:oauth', 'claude', 'npm install -g @anthropic-ai/claude-code'],
+    ['auth:codex-login', 'codex', 'npm install -g @openai/codex'],
+  ] as const) {
+    const error = `No se pudo iniciar sesión. Falta el programa «${program}»: vuelve a intentarlo, o instálalo tú con «${command}». (No network.)`;
+    expect(await invoke(channel)).toEqual({ ok: false, error });
+  }
+});
+
 test.each<[Scenario, string]>([
   ['empty', 'Sign-in was not completed.'],
   [

@@ -1,6 +1,7 @@
 // What every start does for the CLIs that are installed.
 import { cliPaths } from '../../../accounts/main/cli-paths.ts';
 import type { StageListener } from '../../../accounts/main/ports.ts';
+import { NOT_PREPARED } from '../../../accounts/missing-programs.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import { hasOwnGrok } from './new-models.ts';
 import type { ProgramsPorts } from './ports.ts';
@@ -61,10 +62,15 @@ export function createUpkeep(context: MainContext, parts: UpkeepParts): Upkeep {
       if (hasOwnGrok(context)) await actualizaCli('grok');
     },
     async warmRuntime(onStage) {
+      let isTold = false;
       try {
-        await parts.ensureRuntime(onStage);
+        await parts.ensureRuntime((line) => {
+          isTold = true;
+          onStage(line);
+        });
       } catch {
         // Nobody has asked for it: whoever signs in tries again, and hears why it fails.
+        if (isTold) onStage(NOT_PREPARED);
         onStage('');
       }
     },

@@ -55,7 +55,7 @@ export function createDialogs(host: SurfaceHost, worlds: Worlds): { dialogs: Dia
         return typeof answer === 'number' ? answer : cancelId;
       },
       async error(title, message) {
-        const show = () => showBox({ type: 'error', title, message, detail: '', buttons: ['Aceptar'], defaultId: 0 });
+        const show = () => showBox({ type: 'error', title, message, detail: '', buttons: ['OK'], defaultId: 0 });
         // Without a press of its button nobody may have seen it: no display, or no browser to draw it.
         if ((await ask({ kind: 'error', title, message }, show)) === null) console.error(`${title}: ${message}`);
       },

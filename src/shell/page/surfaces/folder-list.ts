@@ -83,8 +83,11 @@ export function folderContent(view: FolderView, { reply, acting }: Controls): Co
     first: hasOffer() ? name : path,
     update,
     key(key, focused) {
-      if (key === 'Escape' && !naming.hidden && !hasOffer()) askName(false);
-      else if (key === 'ArrowDown' || key === 'ArrowUp') {
+      if (key === 'Escape' && !naming.hidden && !hasOffer()) {
+        askName(false);
+        // What was said of the name goes with it.
+        note.textContent = listed?.note ?? '';
+      } else if (key === 'ArrowDown' || key === 'ArrowUp') {
         neighbour(rows, focused as HTMLElement | null, key === 'ArrowUp' ? -1 : 1)?.focus();
       } else return false;
       return true;

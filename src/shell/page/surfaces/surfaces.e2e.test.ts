@@ -304,7 +304,7 @@ test('an offered new folder takes one key, and a folder in the list is still one
   expect(await listed).toBe(join(root, 'a'));
 });
 
-test('Enter opens the folder of a typed path, and takes the one that is open', async () => {
+test('Escape takes back a refused new name, and Enter opens the folder of a typed path, then takes it', async () => {
   const display = await startDisplay();
   onTestFinished(display.stop);
   const { page, main, world } = await start({ DISPLAY: display.name });
@@ -316,6 +316,13 @@ test('Enter opens the folder of a typed path, and takes the one that is open', a
     return nodes.map(({ name }) => name?.value);
   }
   await expect.poll(texts).toEqual(expect.arrayContaining(['Use', 'Cancel', 'New folder']));
+  const [x, y] = await page.evaluate(() => [innerWidth / 2, innerHeight / 2] as const);
+  await page.mouse.click(x - 240, y + 220);
+  await page.keyboard.type('a');
+  await press(page, 'Enter');
+  await expect.poll(texts).toContain('Something has that name already.');
+  await press(page, 'Escape');
+  await expect.poll(texts).not.toContain('Something has that name already.');
   await press(page, 'Control+a');
   await page.keyboard.type('~/a');
   await press(page, 'Enter');

@@ -8,6 +8,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { testContext } from '../../../../../test/context.ts';
 import { systemError, watchedFs } from '../../../../../test/faults.ts';
 import { cliPaths, loadCliPaths } from '../../../../accounts/main/cli-paths.ts';
+import { NOT_PREPARED } from '../../../../accounts/missing-programs.ts';
 import { MINUTE } from '../../../../base/durations.ts';
 import { httpsClient, openHttps } from '../../../../base/main/https.ts';
 import { createProcesses } from '../../processes/index.ts';
@@ -208,6 +209,19 @@ test.each<[string, (own: Awaited<ReturnType<typeof computer>>) => void]>([
   spoil(own);
   await expect(own.ensureRuntime()).rejects.toThrow('Downloaded Node runtime failed pinned verification');
   expect(own.asked).toEqual([]);
+});
+
+test('a preparation that was told of also tells that it failed, and one that never began says nothing', async () => {
+  const own = await computer();
+  fs.rmSync(own.archive);
+  const heard = vi.fn();
+  await own.upkeep.warmRuntime(heard);
+  expect(heard.mock.calls).toEqual([[expect.stringContaining('descargando')], [NOT_PREPARED], ['']]);
+
+  nodeRelease.NODE_BOOT_LINUX_SHA256 = {};
+  heard.mockClear();
+  await own.upkeep.warmRuntime(heard);
+  expect(heard.mock.calls).toEqual([['']]);
 });
 
 test('a profile that was moved to another disk, with a link in its place, gets its programs', async () => {
