@@ -69,6 +69,16 @@ export function joinChats(ours: Conversation, theirs: Conversation, base?: Conve
   return { chat, branch: lost && branchOf(lost.side === 'ours' ? ours : theirs, lost.from) };
 }
 
+/**
+ * What two versions of a chat came from, when nothing else tells: the one with the older activity, if the other holds
+ * all its words. Of two with the same activity, ours counts as the newer one: a name, a folder or a mark may have been
+ * changed since.
+ */
+export function olderOf(ours: Conversation, theirs: Conversation): Conversation | undefined {
+  const [older, newer] = timeOf(theirs) > timeOf(ours) ? [ours, theirs] : [theirs, ours];
+  return holdsAllOf(historyOf(newer), historyOf(older)) ? older : undefined;
+}
+
 /** Adds more words to a branch that is there already. What the user has made of it since stays. */
 export function growBranch(known: Conversation, branch: Conversation): JoinedChat {
   const messages = historyOf(branch);

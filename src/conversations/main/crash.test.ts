@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { existsSync, mkdirSync, renameSync, rmdirSync } from 'node:fs';
+import { existsSync, mkdirSync, renameSync, rmdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -115,6 +115,20 @@ test('a repair never costs the chats or the damaged original', () => {
     },
   });
 });
+
+test('what a sync client left beside the chats is in the list from the first start on', () =>
+  crashMatrix({
+    script,
+    act: 'load',
+    prepare(world) {
+      plant(world, OLD);
+      writeFileSync(join(dirname(chatFile(world).path), 'conversations (1).json'), JSON.stringify([SAVED[0]]));
+    },
+    async check(world) {
+      expect(await restart(world)).toEqual(SAVED);
+      expect(Object.values(chatFile(world).beside())).toEqual([JSON.stringify([SAVED[0]])]);
+    },
+  }));
 
 test('the note of a moved root stays until the file has the new paths', () =>
   crashMatrix({

@@ -27,17 +27,24 @@ export function createDeletedChats(services: Services, convFile: string, replace
     isUnwritten = true;
   }
 
-  /** Takes in what the file holds: nothing, if it makes no sense. False when it cannot be read, and so must stay. */
+  /** The deletions in a file: none, if it is missing or makes no sense. Nothing when it cannot be read. */
+  function readFrom(file: string): Deletions | undefined {
+    const read = readFileBounded(services.fs, file, SIZE_MAX);
+    if (!read.ok && read.reason !== 'enoent') return undefined;
+    return deletionsIn(read.ok ? recordOf(attempt<unknown>(() => JSON.parse(read.text))) : {});
+  }
+
+  /** Takes in what the file holds. False when it cannot be read, and so must stay. */
   function takeIn(): boolean {
-    const read = readFileBounded(services.fs, path, SIZE_MAX);
-    if (!read.ok && read.reason !== 'enoent') return false;
-    const theirs = deletionsIn(read.ok ? recordOf(attempt<unknown>(() => JSON.parse(read.text))) : {});
+    const theirs = readFrom(path);
+    if (!theirs) return false;
     isUnwritten = knowsMore(known, theirs);
     known = joinDeletions(known, theirs);
     return true;
   }
 
   return {
+    readFrom,
     takeIn,
 
     all: (): Deletions => known,

@@ -10,7 +10,13 @@ import type { FileSystem, Services } from '../../base/main/services.ts';
  */
 export type Damage = 'corrupt' | 'unread';
 
-const UNREAD_KEPT = 3;
+/**
+ * "merged": a copy that stood beside the file, and of which the list holds all. "older": one with chats that were deleted
+ * since. It may be the user's own backup, so it stays.
+ */
+export type SecondName = Damage | 'merged' | 'older';
+
+const COPIES_KEPT = 3;
 
 async function copyWhole(fs: FileSystem, path: string, copy: string): Promise<void> {
   const { COPYFILE_EXCL, COPYFILE_FICLONE } = fs.constants;
@@ -23,21 +29,26 @@ async function copyWhole(fs: FileSystem, path: string, copy: string): Promise<vo
   }
 }
 
+/** A name beside the file that nothing has yet. */
+export function secondName(fs: FileSystem, path: string, kind: SecondName, at: number): string {
+  let time = at;
+  while (fs.lstatSync(`${path}.${kind}-${time}`, { throwIfNoEntry: false })) time++;
+  return `${path}.${kind}-${time}`;
+}
+
 /**
- * Deletes the oldest of these copies: a program that damages the file again and again would otherwise fill the disk.
+ * Deletes the oldest of these copies: a program that leaves them again and again would otherwise fill the disk.
  */
-async function removeOldUnread({ promises }: FileSystem, path: string): Promise<void> {
-  const start = `${basename(path)}.unread-`;
+export async function removeOld({ promises }: FileSystem, path: string, kind: SecondName): Promise<void> {
+  const start = `${basename(path)}.${kind}-`;
   const copies = (await promises.readdir(dirname(path))).filter((name) => name.startsWith(start)).sort();
-  for (const name of copies.slice(0, -UNREAD_KEPT)) await promises.unlink(join(dirname(path), name));
+  for (const name of copies.slice(0, -COPIES_KEPT)) await promises.unlink(join(dirname(path), name));
 }
 
 /** Gives a damaged file a second name. Rejects when it can be kept in no way. */
 export async function keepDamaged({ fs, clock }: Services, path: string, kind: Damage): Promise<void> {
-  let time = clock.now();
-  while (fs.lstatSync(`${path}.${kind}-${time}`, { throwIfNoEntry: false })) time++;
-  const copy = `${path}.${kind}-${time}`;
+  const copy = secondName(fs, path, kind, clock.now());
   // A second name costs no space, but not every disk can give one.
   await fs.promises.link(path, copy).catch(() => copyWhole(fs, path, copy));
-  if (kind === 'unread') await attemptAsync(() => removeOldUnread(fs, path));
+  if (kind === 'unread') await attemptAsync(() => removeOld(fs, path, kind));
 }

@@ -9,7 +9,7 @@ import type { StoreParts } from './parts.ts';
 import type { Writer } from './writer.ts';
 
 export function createLoader(parts: StoreParts, writer: Writer) {
-  const { context, state, file, deleted, encoder, notices, checkpoints, unsaved } = parts;
+  const { context, state, file, copies, deleted, encoder, notices, checkpoints, unsaved } = parts;
   let isTried = false;
 
   /** Loads the file in one go, so that no change slips in between. False when it takes longer, or cannot be read. */
@@ -26,8 +26,8 @@ export function createLoader(parts: StoreParts, writer: Writer) {
     state.strays = list.filter((element) => !isChat(element));
     state._convCargado = true;
     state.rebaseUnwritten = text !== (stored ?? '[]');
-    // What waits in the profile may hold old paths too.
-    if (!state.rebaseUnwritten && !unsaved.isWaiting()) clearConvMove(context);
+    // What waits in the profile, or was left beside the file, may hold old paths too.
+    if (!state.rebaseUnwritten && !unsaved.isWaiting() && !copies.isWaiting()) clearConvMove(context);
     if (state.rebaseUnwritten || state.convFull.length < chats.length) writer.writeConvFull();
     return true;
   }

@@ -1,5 +1,6 @@
 import type { MainContext } from '../../bridge/main/context.ts';
 import { type CheckpointCache, createCheckpointCache } from './checkpoint-cache.ts';
+import { type ConflictCopies, createConflictCopies } from './conflict-copies.ts';
 import { createDeletedChats, type DeletedChats } from './deleted-chats.ts';
 import { createEncoder, type Encoder } from './encoder.ts';
 import { createNamedLists, type NamedLists } from './named-lists.ts';
@@ -15,6 +16,7 @@ export interface StoreParts {
   context: MainContext;
   state: StoreState;
   file: StoreFile;
+  copies: ConflictCopies;
   unsaved: UnsavedFile;
   deleted: DeletedChats;
   versions: Versions;
@@ -32,6 +34,7 @@ export function createParts(context: MainContext, convFile: string): StoreParts 
     context,
     state: emptyState(),
     file: createStoreFile(services, convFile, replaceFile),
+    copies: createConflictCopies(services, convFile),
     unsaved: createUnsavedFile(context),
     deleted: createDeletedChats(services, convFile, replaceFile),
     versions: createVersions(services.clock),

@@ -82,15 +82,15 @@ export function createStoreFile(services: Services, path: string, replaceFile: R
   /** Whether the file still holds what is known of it. Rejects when it cannot be read. */
   const isUnchanged = async () => known !== undefined && (await fileHolds(fs, path, known.pieces));
 
-  const readBytes = () =>
-    withOpenFile(fs, path, async (handle) => {
+  const readBytes = (from: string) =>
+    withOpenFile(fs, from, async (handle) => {
       const status = await handle.stat(EXACT);
-      if (!status.isFile()) throw new Error(`${basename(path)} is not a regular file`);
-      if (status.size > READ_MAX) throw new Error(`${basename(path)} is too large to be read`);
+      if (!status.isFile()) throw new Error(`${basename(from)} is not a regular file`);
+      if (status.size > READ_MAX) throw new Error(`${basename(from)} is too large to be read`);
       const bytes = Buffer.allocUnsafe(Number(status.size));
       for (let filled = 0; filled < bytes.length; ) {
         const count = await readFilePiece(handle, bytes, filled);
-        if (count === 0) throw new Error(`${basename(path)} could not be read fully`);
+        if (count === 0) throw new Error(`${basename(from)} could not be read fully`);
         filled += count;
       }
       const stamp = stampOf(await handle.stat(EXACT));
@@ -98,9 +98,12 @@ export function createStoreFile(services: Services, path: string, replaceFile: R
       return { bytes, stamp };
     });
 
-  /** Reads the list. Nothing when there is no file. Rejects for one that cannot be read. */
-  async function readList({ pause, parse }: Reading): Promise<FoundList | undefined> {
-    const found = await readBytes().catch((failure) => {
+  /**
+   * Reads the list, or the one in a copy of the file: what both hold is not parsed again, and gives the very same chats.
+   * Nothing when there is no file. Rejects for one that cannot be read.
+   */
+  async function readList({ pause, parse }: Reading, from = path): Promise<FoundList | undefined> {
+    const found = await readBytes(from).catch((failure) => {
       if (isMissing(failure)) return undefined;
       throw failure;
     });

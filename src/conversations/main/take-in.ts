@@ -1,23 +1,28 @@
 // The one way by which chats that were not made here get into the list: those of the first load, of a damaged file, of
-// another program that wrote it, and those that an earlier run could not save.
-import { codeOf, messageOf } from '../../base/answer.ts';
+// another program that wrote it or left a copy beside it, and those that an earlier run could not save.
+import { attemptAsync, codeOf, messageOf } from '../../base/answer.ts';
 import { pacing } from '../../base/main/pace.ts';
 import { clearConvMove, rebaseText, rootIsThere } from '../../workspaces/main/index.ts';
 import { isChat } from '../merge.ts';
+import { olderOf } from '../merge-chats.ts';
 import { foldTwins, joinWith } from '../merge-lists.ts';
 import type { Conversation } from '../records.ts';
 import { sameValue } from '../same-value.ts';
 import type { Changes } from './changes.ts';
+import type { ConflictCopy } from './conflict-copies.ts';
 import type { StoreParts } from './parts.ts';
 import { FileChanged, type FoundList } from './store-file.ts';
 
 /** Thrown when the drive of the file is not there, which others tell the user. Nothing is wrong with the file. */
 export class RootAway extends Error {}
 
+/** Whether this is a chat as the file holds them. Other programs keep conversations under such names, too. */
+const isStoredChat = (value: unknown): value is Conversation => isChat(value) && Array.isArray(value.messages);
+
 const byId = (chats: readonly Conversation[]) => new Map(chats.map((chat) => [chat.id, chat]));
 
 export function createTakeIn(parts: StoreParts, changes: Changes) {
-  const { context, state, file, unsaved, deleted, versions, notices } = parts;
+  const { context, state, file, copies, unsaved, deleted, versions, notices } = parts;
   const { clock } = context.services;
   let isUnsavedTold = false;
 
@@ -62,6 +67,13 @@ export function createTakeIn(parts: StoreParts, changes: Changes) {
     state.strays = [...state.strays, ...strays.filter((stray) => !known.has(JSON.stringify(stray)))];
   }
 
+  /** Whether the list holds anything that the file lacks. */
+  function isAhead(): boolean {
+    const held = byId(file.heldChats());
+    const isNew = (chat: Conversation) => !sameValue(chat, held.get(chat.id));
+    return state.convFull.length !== held.size || state.convFull.some(isNew) || deleted.isUnwritten();
+  }
+
   async function takeInFile(): Promise<void> {
     const isFirst = !state._convCargado;
     const found = await file.readList({ pause: pacing(clock), parse: isFirst ? parseMoved : JSON.parse });
@@ -78,12 +90,61 @@ export function createTakeIn(parts: StoreParts, changes: Changes) {
     if (found?.isPartial) (isFirst ? notices.damaged : notices.replaced)();
     state._convCargado = true;
 
-    const held = new Set(theirs);
-    const isAhead = state.convFull.length !== held.size || state.convFull.some((chat) => !held.has(chat));
     // What can be mended without a loss is mended at once. Else the damaged file stays for as long as nothing is new.
     const isMended = found?.isDamaged && !found.isPartial;
-    if (isAhead || isMended || state.rebaseUnwritten || deleted.isUnwritten()) state.unwritten = true;
-    if (isFirst && !state.rebaseUnwritten) clearConvMove(context);
+    if (isMended || state.rebaseUnwritten || isAhead()) state.unwritten = true;
+    if (isFirst && !state.rebaseUnwritten && !copies.isWaiting()) clearConvMove(context);
+  }
+
+  /** What the list and a copy came from, as far as these two and the file can tell. */
+  async function commonBase(theirs: readonly Conversation[]): Promise<Conversation[]> {
+    const pause = pacing(clock);
+    const held = new Set(file.heldChats());
+    const ours = byId(state.convFull);
+    const base: Conversation[] = [];
+    for (const chat of theirs) {
+      const own = ours.get(chat.id);
+      const older = held.has(chat) ? chat : own && olderOf(own, chat);
+      if (older) base.push(older);
+      await pause();
+    }
+    return base;
+  }
+
+  async function takeInCopy(copy: ConflictCopy): Promise<void> {
+    if (copy.hasDeletions) {
+      const deletions = deleted.readFrom(copy.path);
+      if (!deletions?.size) return;
+      deleted.join(deletions);
+      await join([], []);
+      copies.noteJoined(copy, 'merged');
+      return;
+    }
+    const found = await file.readList({ pause: pacing(clock), parse: parseMoved }, copy.path);
+    const theirs = foldTwins(found?.items.map(({ value }) => value).filter(isStoredChat) ?? []);
+    if (!found || theirs.length === 0 || (found.isPartial && copies.mayStillArrive(copy))) return;
+    await join(theirs, await commonBase(theirs));
+    if (found.isPartial) copies.noteJoined(copy, 'unread');
+    else copies.noteJoined(copy, theirs.some(deleted.isDeleted) ? 'older' : 'merged');
+  }
+
+  /** Takes in what sync clients have left beside the file. None of it is in the way of the file itself. */
+  async function takeInCopies(): Promise<void> {
+    const found = await copies.find();
+    for (const copy of found) {
+      try {
+        await takeInCopy(copy);
+      } catch (failure) {
+        if (failure instanceof FileChanged) continue;
+        context.logError(`the chats in ${copy.path}, which the next start tries again: ${messageOf(failure)}`);
+      }
+      copies.noteSeen(copy);
+    }
+    if (found.length === 0) return;
+    // The load has left it to the copies, whose paths follow a move too.
+    if (!state.indexSent && !state.rebaseUnwritten && !copies.isWaiting()) clearConvMove(context);
+    if (isAhead()) state.unwritten = true;
+    else await copies.setAside();
   }
 
   /**
@@ -111,6 +172,7 @@ export function createTakeIn(parts: StoreParts, changes: Changes) {
     try {
       if (!rootIsThere(context)) throw new RootAway();
       if (await file.hasChanged()) await takeInFile();
+      await attemptAsync(takeInCopies);
       state.isUnread = false;
       notices.readable();
     } catch (failure) {

@@ -49,7 +49,7 @@ function troubleOf(failure: unknown) {
 }
 
 export function createWriter(parts: StoreParts, purgeFilter: PurgeFilter, takeIn: TakeIn) {
-  const { context, state, file, unsaved, deleted, versions, encoder, notices, checkpoints } = parts;
+  const { context, state, file, copies, unsaved, deleted, versions, encoder, notices, checkpoints } = parts;
   const { clock } = context.services;
   const inTurn = createQueue();
   /** The turns of what is kept in the profile: a quit keeps what it can beside a write that hangs. */
@@ -110,13 +110,14 @@ export function createWriter(parts: StoreParts, purgeFilter: PurgeFilter, takeIn
       if (!rootIsThere(context)) throw new RootAway();
       const written = await writeList();
       await deleted.write();
+      await copies.setAside();
       // A quit may have kept what was said during this write.
       if (!state.unwritten) {
         unsaved.clear();
         kept = undefined;
       }
       notices.written();
-      if (state.rebaseUnwritten) clearConvMove(context);
+      if (state.rebaseUnwritten && !copies.isWaiting()) clearConvMove(context);
       state.rebaseUnwritten = false;
       return written;
     } catch (failure) {

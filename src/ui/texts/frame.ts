@@ -55,8 +55,8 @@ export const FRAME_TEXTS = {
   yes: { es: 'Sí', en: 'Yes' },
   yes20: { es: 'Sí, y no preguntar en 20 s', en: "Yes, and don't ask for 20s" },
   confirmDelete: {
-    es: '¿Eliminar este chat permanentemente? Se borrará de tu ordenador y de la memoria. Esto no se puede deshacer.',
-    en: 'Permanently delete this chat? It will be erased from your computer and memory. This cannot be undone.',
+    es: '¿Eliminar este chat permanentemente? Esto no se puede deshacer.',
+    en: 'Permanently delete this chat? This cannot be undone.',
   },
   confirmDuplicate: {
     es: '¿Duplicar este chat? Crea una copia independiente que continúa por separado — útil para bifurcar un espacio de trabajo y trabajar en ambas versiones a la vez.',

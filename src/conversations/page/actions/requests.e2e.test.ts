@@ -93,6 +93,7 @@ test('before deleting, the question names the chats that it means and marks thei
     return [names, marks];
   };
   await choose(2, 'ctxDelete');
+  expect(await page.textContent('#confirmText')).toContain('.zuv se quedan sus archivos adjuntos');
   expect(await asked()).toEqual([['b'], [false, false, true]]);
   await choose(1, 'ctxDelete');
   expect(await asked()).toEqual([['Nuevo chat'], [false, true, false]]);

@@ -1,7 +1,7 @@
 // Asks the user before chats are closed, deleted, copied or merged. Agents, loads and the menu bar go on while the
 // question is open, so a yes applies to the chats that it was asked about, whatever their panels show by then.
 import { attemptAsync } from '../../../base/answer.ts';
-import { askConfirm, type Question, type Subject, type TextKey, t } from '../../../ui/page/index.ts';
+import { askConfirm, type Subject, type TextKey, t } from '../../../ui/page/index.ts';
 import { activeWs } from '../../../workspaces/page/index.ts';
 import { livesIn, titleOf } from '../../actions/listing.ts';
 import type { ConversationIndexEntry } from '../../records.ts';
@@ -30,15 +30,18 @@ const subjectOfChats = (chats: ConversationIndexEntry[]): Subject => ({
 });
 
 const NOT_THERE = 'Ese chat aún se está cargando o ya no está a la vista: no se ha hecho nada.';
+const WHAT_STAYS =
+  'En las carpetas .zuv se quedan sus archivos adjuntos y lo que los agentes han guardado de su trabajo.';
 const SPARED = 'Los chats que no son de ningún espacio de trabajo siguen en el historial: elimínalos uno a uno.';
 
-const agrees = async (question: TextKey, subject?: Subject & Pick<Question, 'forGood' | 'choice'>) =>
+const agrees = async (question: TextKey, subject?: Subject) =>
   (await askConfirm({ ...subject, text: t(question) })) === 'yes';
 
 /** Asks before chats are deleted. Those that the user shares are withdrawn for the others first, unless he keeps them. */
 async function agreesToDelete(question: TextKey, subject: Subject, convIds: string[]): Promise<boolean> {
   const withdrawal = outside.share.offerWithdrawal(convIds);
-  if (!(await agrees(question, { ...subject, forGood: true, choice: withdrawal?.tick }))) return false;
+  const text = `${t(question)} ${WHAT_STAYS}`;
+  if ((await askConfirm({ ...subject, text, forGood: true, choice: withdrawal?.tick })) !== 'yes') return false;
   return !withdrawal || withdrawal.carryOut();
 }
 

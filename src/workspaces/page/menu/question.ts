@@ -13,7 +13,7 @@ import { tell, usedByAnother } from './purge.ts';
 
 const WITH_FILES = 'Eliminar espacio de trabajo + todos sus archivos';
 const WHAT_STAYS = `Por defecto SOLO se quita de ${APP_NAME}: su carpeta y TODOS sus archivos (chats, memoria, skills, PROMPT.md) se quedan en el disco y se pueden volver a importar.`;
-const WHAT_GOES = `Elige “${WITH_FILES}” para borrar la carpeta y todo lo que hay dentro de forma permanente e irreversible.`;
+const WHAT_GOES = `Elige “${WITH_FILES}” para borrar la carpeta, todo lo que hay dentro y sus chats de forma permanente e irreversible. Los archivos adjuntos de los chats se quedan en la carpeta raíz de datos, en .zuv/attachments.`;
 const OTHER_FOLDER = 'La carpeta de ese espacio ha cambiado: no se ha eliminado nada.';
 const NOT_ITS_FOLDER = 'En el sitio de su carpeta ahora hay otra distinta: no se ha eliminado nada.';
 const NO_FOLDER = 'No tiene una carpeta propia que borrar.';
