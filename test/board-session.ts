@@ -51,6 +51,7 @@ export function boardFolder() {
     const storage = ports.storage ?? memoryStorage();
     const store = folder.open({ now: clock.now, lastSave: lastSaveOf(storage) });
     const toasts: string[] = [];
+    const news: string[] = [];
     const main = { hasRoot };
     /** While it is a list, an answer waits in it until the test calls it. The save itself has been made. */
     let held: (() => Promise<void>)[] | null = null;
@@ -93,6 +94,7 @@ export function boardFolder() {
       releaseCardModels: vi.fn(),
       cardsGone: vi.fn(),
       toast: (text) => void toasts.push(text),
+      showNews: (text) => void news.push(text),
       logError: vi.fn(),
       ...ports,
       storage,
@@ -114,6 +116,7 @@ export function boardFolder() {
       store,
       storage,
       toasts,
+      news,
       titles: () => titlesOf(document()),
       /** The disk holds this very board, and nothing is on its way. */
       isOnDisk: () => session.state._kbEnVueloN === 0 && JSON.stringify(document()) === session.state._kbUltimoEnviado,

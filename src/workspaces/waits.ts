@@ -6,6 +6,8 @@ export const waits = {
   folderNotice: 4000,
   /** Why a workspace or its folder was not deleted takes longer to read than other toasts. */
   deletionNotice: 8000,
+  /** How long what a restored backup still has stays, once the user is there. */
+  copyNotice: 20_000,
   /** How long newcomers wait to be asked about together, and how much later a question is put that finds no place. */
   newcomers: 1000,
   pauseInUse: 3000,

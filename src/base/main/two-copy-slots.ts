@@ -1,24 +1,33 @@
-// Where a copy that cannot be used waits, instead of being written over: three fixed names beside each copy.
+// Where a copy that cannot be used goes, instead of being written over. What may yet be taken back waits in a slot: three
+// fixed names beside each copy. What was read and is no document gets a name of its own, under which it stays.
+import { basename, dirname, join } from 'node:path';
 import { attempt } from '../answer.ts';
-import { DAY } from '../durations.ts';
 import { flush } from './flush.ts';
 import { readFileBufBounded } from './read.ts';
 import type { FileSystem } from './services.ts';
-import { type Copy, isAbsent, PLAIN, readCopy, type Validator } from './two-copy-envelope.ts';
+import { type Copy, type Fault, isAbsent, PLAIN, readCopy, type Validator } from './two-copy-envelope.ts';
 
 const RANURAS = ['.inaccesible', '.inaccesible-2', '.inaccesible-3'];
 
-/** How long corrupt copies are kept: enough for a recovery by hand, and no longer than deleted things may be. */
-const CORRUPT_KEPT_MS = 2 * DAY;
+/** The name of a damaged copy beside which there was no better one. Only the user deletes it. */
+const LAST_LEFT = '.corrupt-';
+
+/** The name of one whose twin was sound. Of these a few stay: a program may damage the file again and again. */
+const SPARE = '.unread-';
+const SPARES_KEPT = 3;
+
+/** A copy to be set aside, and whether its bytes were read and are no document. */
+export type Useless = Pick<Fault, 'path' | 'wasRead'>;
 
 export interface Slots<T> {
-  /** The set-aside documents that can be read, highest generation first. Clears corrupt slots that are old enough. */
+  /** The set-aside documents that can be read, highest generation first. What turns out damaged leaves its slot. */
   rescata(): Copy<T>[];
+  /** Whether a slot is taken. */
   hayApartadas(): boolean;
-  /** Moves a copy that cannot be read into a slot: a rename needs none of its bytes. False when it stays. */
-  moveAside(copia: string): boolean;
-  /** Puts the bytes of a copy into a slot. True once they are safe there. */
-  copyAside(copia: string): boolean;
+  /** Moves a copy aside that cannot be read: a rename needs none of its bytes. False when it stays. */
+  moveAside(copia: Useless): boolean;
+  /** Puts the bytes of a copy aside that the next write goes over. True once they are safe there. */
+  copyAside(copia: Useless): boolean;
   /** Empties a slot whose document was taken back. False when the file is still there. */
   release(slot: string): boolean;
 }
@@ -31,7 +40,7 @@ export function createSlots<T>(
   ahora: () => number,
   codec = PLAIN,
 ): Slots<T> {
-  const all = RANURAS.flatMap((suffix) => copies.map((copy) => copy + suffix));
+  const all = RANURAS.flatMap((suffix) => copies.map((copia) => ({ copia, path: copia + suffix })));
   const slotsOf = (copia: string) => RANURAS.map((suffix) => copia + suffix);
   const statusIfAny = (path: string) => attempt(() => fs.statSync(path));
 
@@ -40,63 +49,70 @@ export function createSlots<T>(
     return isAbsent(fs, slot);
   }
 
+  function ownName(copia: string, kind: string): string {
+    let time = ahora();
+    while (fs.lstatSync(`${copia}${kind}${time}`, { throwIfNoEntry: false })) time++;
+    return `${copia}${kind}${time}`;
+  }
+
   function rescata(): Copy<T>[] {
     const documents: Copy<T>[] = [];
-    for (const path of all) {
-      const status = statusIfAny(path);
-      if (!status) continue;
+    for (const { copia, path } of all) {
+      if (!statusIfAny(path)) continue;
       const read = readCopy(fs, path, cap, valid, codec);
       if (read.kind === 'document') documents.push(read);
-      if (read.kind === 'corrupt' && ahora() - status.ctimeMs > CORRUPT_KEPT_MS) release(path);
+      if (read.kind === 'corrupt') attempt(() => fs.renameSync(path, ownName(copia, LAST_LEFT)));
     }
     return documents.sort((a, b) => b.gen - a.gen);
   }
 
-  /** Whether somebody may still take it back: a document, or bytes that were not read. */
-  const isWanted = (slot: string) => !codec.mainFirst && readCopy(fs, slot, cap, valid, codec).kind !== 'corrupt';
-
-  /** A free slot, else the oldest that nobody wants. */
+  /** A free slot; where nobody takes anything back, else the oldest. */
   function ranura(copia: string): string | undefined {
     const free = slotsOf(copia).find((path) => isAbsent(fs, path));
-    if (free) return free;
-    const unwanted = slotsOf(copia).flatMap((path) => {
-      const status = statusIfAny(path);
-      return status && !isWanted(path) ? [{ path, mtime: status.mtimeMs }] : [];
-    });
-    return unwanted.sort((a, b) => a.mtime - b.mtime)[0]?.path;
+    if (free || !codec.mainFirst) return free;
+    const taken = slotsOf(copia).flatMap((path) => ({ path, mtime: statusIfAny(path)?.mtimeMs ?? Infinity }));
+    return taken.sort((a, b) => a.mtime - b.mtime)[0]?.path;
   }
 
-  /** The slot that holds these bytes already. While a repair fails, every read meets the same copy again. */
-  function slotHolding(copia: string, size: number): string | undefined {
-    const alike = slotsOf(copia).filter((path) => statusIfAny(path)?.size === size);
+  /** The spare copies, the oldest first. */
+  function sparesOf(copia: string): string[] {
+    const start = basename(copia) + SPARE;
+    const names = fs.readdirSync(dirname(copia)).filter((name) => name.startsWith(start));
+    return names.sort().map((name) => join(dirname(copia), name));
+  }
+
+  /** The one of these files that holds the bytes already. While a repair fails, every read meets the same copy again. */
+  function fileHolding(copia: string, size: number, files: string[]): string | undefined {
+    const alike = files.filter((path) => statusIfAny(path)?.size === size);
     const content = alike.length > 0 && readFileBufBounded(fs, copia, cap);
     return content ? alike.find((path) => readFileBufBounded(fs, path, cap)?.equals(content)) : undefined;
   }
 
-  function moveAside(copia: string): boolean {
-    const slot = ranura(copia);
-    if (slot) fs.renameSync(copia, slot);
-    return slot !== undefined;
+  function moveAside({ path, wasRead }: Useless): boolean {
+    const place = wasRead ? ownName(path, LAST_LEFT) : ranura(path);
+    if (place) fs.renameSync(path, place);
+    return place !== undefined;
   }
 
-  function copyAside(copia: string): boolean {
-    const status = fs.statSync(copia);
+  function copyAside({ path, wasRead }: Useless): boolean {
+    const status = fs.statSync(path);
     if (!status.isFile()) return false;
-    const holding = slotHolding(copia, status.size);
-    const slot = holding ?? ranura(copia);
-    if (!slot) return false;
+    const holding = fileHolding(path, status.size, wasRead ? sparesOf(path) : slotsOf(path));
+    const place = holding ?? (wasRead ? ownName(path, SPARE) : ranura(path));
+    if (!place) return false;
     if (!holding) {
-      fs.copyFileSync(copia, slot);
-      attempt(() => fs.utimesSync(slot, status.atime, status.mtime));
+      fs.copyFileSync(path, place);
+      attempt(() => fs.utimesSync(place, status.atime, status.mtime));
     }
-    flush(fs, slot);
+    flush(fs, place);
+    if (wasRead) for (const old of sparesOf(path).slice(0, -SPARES_KEPT)) attempt(() => fs.unlinkSync(old));
     return true;
   }
 
   return {
     rescata,
     release,
-    hayApartadas: () => all.some((path) => !isAbsent(fs, path)),
+    hayApartadas: () => all.some(({ path }) => !isAbsent(fs, path)),
     moveAside: (copia) => attempt(() => moveAside(copia)) ?? false,
     copyAside: (copia) => attempt(() => copyAside(copia)) ?? false,
   };

@@ -69,7 +69,7 @@ export function createSmallDocument<T>(
     if (isSaved(found, text)) return;
     const fault = found.incierto ?? found.corrupta;
     // Nobody has seen its bytes, and it may be the newer copy.
-    if (fault && !fault.wasRead && !document.moveAside(fault.path)) throw new Error(unreadable);
+    if (fault && !fault.wasRead && !document.moveAside(fault)) throw new Error(unreadable);
     const written = document.escribe(found.gen + 1, value);
     if (!written.ok) throw new Error(written.error);
     known = { hash: written.hash, text };

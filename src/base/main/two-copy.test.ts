@@ -79,16 +79,21 @@ test.each([
   expect(document.estado()).toMatchObject({ ok: false, why: 'invalid_schema' });
 });
 
-test('with no free slot the oldest corrupt one is used again, never one with a document', () => {
+test('a damaged copy takes no slot, and leaves the one in which it waited unread', () => {
   const document = open();
   document.escribe(1, 'aside');
-  const slots = ['', '-2', '-3'].map((number) => `${document.file}.inaccesible${number}`);
-  for (const [index, text] of ['{"_zuvTgGen":9,"value":"kept"}', 'newer', 'older'].entries()) {
-    put(slots[index] ?? '', text, [1, 30, 20][index] ?? 0);
+  const { file } = document;
+  const slots = ['', '-2', '-3'].map((number) => `${file}.inaccesible${number}`);
+  for (const [index, text] of ['{"_zuvTgGen":9,"value":"kept"}', 'torn', 'cut'].entries()) {
+    put(slots[index] ?? '', text, 1);
   }
-  expect(document.copyAside(document.file)).toBe(true);
+  expect(document.copyAside({ path: file })).toBe(false);
+  expect(document.rescata().map(({ value }) => value)).toEqual(['kept']);
+  expect(document.copyAside({ path: file })).toBe(true);
   expect(document.rescata().map(({ value, path }) => [value, path])).toEqual([
     ['kept', slots[0]],
-    ['aside', slots[2]],
+    ['aside', slots[1]],
   ]);
+  const kept = fs.readdirSync(join(file, '..')).filter((name) => name.startsWith('doc.corrupt-'));
+  expect(kept.map((name) => fs.readFileSync(join(file, '..', name), 'utf8'))).toEqual(['torn', 'cut']);
 });

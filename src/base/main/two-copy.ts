@@ -40,8 +40,8 @@ export interface Found<T> extends Pick<Copy<T>, 'gen' | 'content' | 'apartada' |
 export interface NotReadable {
   ok: false;
   why: string;
-  /** Whether some copy holds bytes that nobody has seen. */
-  unread: boolean;
+  /** What is wrong with the copies that are there. */
+  faults: Fault[];
 }
 
 export interface Published {
@@ -118,7 +118,7 @@ function choose<T>(main: Reading<T>, second: Reading<T>, codec: Codec): Found<T>
   if (main.kind === 'document') return found(main, second, codec);
   const faults = [main, second].filter((copy): copy is Fault => 'why' in copy);
   if (!faults[0]) return { ok: true, gen: 0, value: null, content: Buffer.alloc(0) };
-  return { ok: false, why: faults[0].why, unread: faults.some((fault) => !fault.wasRead) };
+  return { ok: false, why: faults[0].why, faults };
 }
 
 export function crearDocumento<T>(

@@ -7,8 +7,10 @@ import {
   ownPanels,
   sueltaModeloDeTarjeta,
 } from '../../conversations/page/index.ts';
-import { showToast } from '../../ui/page/index.ts';
+import { onMac } from '../../shell/page/index.ts';
+import { holdNews, showSentence } from '../../ui/page/index.ts';
 import { kbUiEnviaADisco, startState } from '../../workspaces/page/index.ts';
+import { waits } from '../../workspaces/waits.ts';
 import { createAnswerLines } from '../lines/index.ts';
 import { createBoardSession } from '../session/index.ts';
 import { isEditing, refreshEditor } from './editor/index.ts';
@@ -47,7 +49,9 @@ export function openSession(): void {
     releaseCardModels: () => allLivePanels().forEach(sueltaModeloDeTarjeta),
     // Before cards have started, nobody works on one. What was left of their tasks looks at the board when it goes on.
     cardsGone: (cards) => outside.cards.kbCardsGone?.(cards),
-    toast: showToast,
+    toast: showSentence,
+    showNews: (text) =>
+      void holdNews(clock, onMac() ? text.replaceAll('Ctrl+', '⌘') : text, waits.copyNotice, () => {}),
     logError: console.error,
   });
   Object.assign(session, opened);

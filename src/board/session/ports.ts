@@ -50,6 +50,8 @@ export interface SessionPorts {
   /** Hears of cards that are deleted for good, here or by another writer, alone or with their column or board. */
   cardsGone(cards: readonly KanbanCard[]): void;
   toast(text: string): void;
+  /** Shows news that stay until the user was there to read them. */
+  showNews(text: string): void;
   logError(line: string): void;
 }
 
@@ -99,6 +101,13 @@ export interface SendOptions {
   minGen?: number;
 }
 
+export interface OlderCopy {
+  /** All of it was known here once. Else the board gains the cards that only the copy has. */
+  isKnown: boolean;
+  /** This copy has not come before. */
+  isNew: boolean;
+}
+
 /**
  * Brings what another writer left on the disk into the live document, card by card: what only one side changed since
  * `_kbBase` keeps that change, and where both changed a card, the disk's wins. Deletions of both sides hold. The
@@ -123,11 +132,18 @@ export interface Adoption {
    */
   kbUneConflicto(document: StoredBoardDocument, gen: number, hash?: string, meeting?: Meeting): boolean;
   /**
-   * Keeps the page's board when the folder holds an older copy of this very document. The board gains the cards that
-   * only the copy has, and what else was different there is in Undo. Generation, notice and sending are up to the
-   * caller.
+   * Keeps the page's board when the folder holds an older copy of this very document. What was deleted since is the
+   * newest step of Undo; with `isInUndo`, what else was different there is the one before. Generation, notice and
+   * sending are up to the caller.
    */
-  kbGuardaCopiaAntigua(document: StoredBoardDocument): { hadCards: boolean; isInUndo: boolean };
+  kbGuardaCopiaAntigua(
+    document: StoredBoardDocument,
+    copy: OlderCopy,
+  ): {
+    hadCards: boolean;
+    isInUndo: boolean;
+    deleted: { id: string; name: string }[];
+  };
   /** Whether another computer has started the card while this page was open, and sees to it. */
   isRunElsewhere(card: KanbanCard): boolean;
 }

@@ -2,9 +2,12 @@
 import { attempt } from '../../base/answer.ts';
 import { MINUTE } from '../../base/durations.ts';
 import { docsDistintos } from '../../base/identity.ts';
+import { parseWorkspaces } from '../list.ts';
+import { gatherTombstones } from '../tombstones.ts';
 import type { Disk, Send, SendAnswer, Writer } from './context.ts';
 import { mergeWithDisk, takeBack } from './merge.ts';
 import { advanceMirror, buildOn, cacheIsLive, cacheLayout, isLive, knownGen } from './mirror.ts';
+import { deletedWorkspacesNotice, isNews } from './older-copy.ts';
 
 const NOT_SAVED = '⚠ La disposición de espacios no se ha podido guardar en la carpeta .zuv: ';
 const BETWEEN_WARNINGS = 10 * MINUTE;
@@ -36,6 +39,14 @@ function confirm(writer: Writer, send: Send, answer: Numbered): NextStep {
   return 'done';
 }
 
+/** Tells of the workspaces that an older copy still lists, and the user has deleted since. */
+function tellOfDeleted(writer: Writer, { keys }: Disk): void {
+  const tombstones = gatherTombstones(writer, writer.start);
+  const deleted = parseWorkspaces(keys.workspaces).filter(({ id }) => Object.hasOwn(tombstones, id));
+  const ids = deleted.map(({ id }) => id);
+  if (isNews(writer.storage, ids)) writer.showNews(deletedWorkspacesNotice(deleted.map(({ name }) => name)));
+}
+
 function settleConflict(writer: Writer, send: Send, base: number, answer: Numbered): NextStep {
   const { state, start } = writer;
   const known = knownGen(writer);
@@ -45,6 +56,7 @@ function settleConflict(writer: Writer, send: Send, base: number, answer: Number
   state._kbUiUltimo = null;
 
   const disk = diskOf(answer);
+  if (disk && answer.gen < known && !docsDistintos(disk, send)) attempt(() => tellOfDeleted(writer, disk));
   const missedAtStart = start._kbUiLecturaFallida && answer.gen > base;
   if (disk && (answer.externo || send.withoutMirror || missedAtStart)) {
     const diskRules = missedAtStart || (send.withoutMirror && !answer.externo) || docsDistintos(disk, send);

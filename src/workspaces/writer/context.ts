@@ -7,7 +7,7 @@ import type { WriterState } from '../writer-state.ts';
 
 /** All that the layout writer touches. */
 export interface Writer {
-  api: Partial<Pick<Api, 'uiSave' | 'uiSaveSync' | 'kbRecuerdoSave'>>;
+  api: Partial<Pick<Api, 'uiLoadSync' | 'uiSave' | 'uiSaveSync' | 'kbRecuerdoSave'>>;
   storage: KeyValueStorage;
   clock: Clock;
   state: WriterState;
@@ -15,6 +15,8 @@ export interface Writer {
   /** The live list, which is empty until the page has loaded it. */
   live: { WORKSPACES: Workspace[]; activeWsId: string | null };
   showToast(text: string): void;
+  /** Shows news that stay until the user was there to read them. */
+  showNews(text: string): void;
   /** Called when the list or the active id came from the disk. What is on screen still belongs to `activeBefore`. */
   listReplaced(activeBefore: string | null): void;
 }

@@ -14,7 +14,7 @@ const DISK_WON =
 const UNITED = 'Esta carpeta tenía su propia disposición de espacios: se han unido a los tuyos';
 
 /** Whether it is a default workspace that nobody has used, also one that was opened, and so lists its empty panels. */
-function isUntouchedDefault({ name, panels, prompt }: Workspace): boolean {
+export function isUntouchedDefault({ name, panels, prompt }: Workspace): boolean {
   return !panels.some(Boolean) && !textOf(prompt).trim() && /^Workspace \d+$/.test(name);
 }
 
@@ -86,7 +86,9 @@ export function mergeWithDisk(
   // Without the hash: these are not the disk's bytes until their own send is confirmed.
   cacheLayout(writer, keys, { gen: disk.gen, docId: start._kbUiDocElegido });
   writer.listReplaced(activeBefore);
-  writer.showToast(diskRules ? DISK_WON : UNITED);
+  // An older copy mostly has nothing that is not here.
+  if (diskRules) writer.showToast(DISK_WON);
+  else if (losesSomething(union, ours)) writer.showToast(UNITED);
 }
 
 /** Takes back the good layout, with which the store has answered a half-built one that it refused. */

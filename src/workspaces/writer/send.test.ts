@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, test, vi } from 'vitest';
 import { systemError, watchedFs } from '../../../test/faults.ts';
@@ -69,6 +69,7 @@ function startPage(main: Main, cache: Record<string, string> = {}, { loads = tru
     }),
   };
   const toasts: string[] = [];
+  const news: string[] = [];
   const writer: Writer = {
     api: api as Writer['api'],
     storage,
@@ -77,6 +78,7 @@ function startPage(main: Main, cache: Record<string, string> = {}, { loads = tru
     start: createStartState(),
     live: { WORKSPACES: [], activeWsId: null },
     showToast: (text) => void toasts.push(text),
+    showNews: (text) => void news.push(text),
     listReplaced: vi.fn(),
   };
   settle(writer as unknown as StartContext, writer.start);
@@ -102,6 +104,7 @@ function startPage(main: Main, cache: Record<string, string> = {}, { loads = tru
     cache,
     faults,
     toasts,
+    news,
     holdAnswers,
     change,
     flush: () => kbUiEnviaADisco(writer, true),
@@ -387,4 +390,70 @@ describe('a layout of another origin', () => {
     startPage(main, { workspaces: listText('old') });
     expect(photos(main)).toEqual(['old']);
   });
+});
+
+describe('an older copy', () => {
+  /** Yesterday's layout lists "b" and "c", which the user has deleted since. */
+  async function sinceYesterday() {
+    const { main, page, pass } = running();
+    const yesterday = { workspaces: listText('a', 'b', 'c'), activeWorkspace: 'a' };
+    function remove(id: string) {
+      const { wsBorrados = '{}' } = page.cache;
+      page.cache.wsBorrados = JSON.stringify({ ...JSON.parse(wsBorrados), [id]: main.clock.now() });
+    }
+    for (const id of ['b', 'c']) remove(id);
+    page.change(space('a', 'today'));
+    await pass(DEBOUNCE);
+    const restore = () => putOnDisk(main, 5, yesterday);
+    return { main, page, pass, restore, remove };
+  }
+  const NEWS = expect.stringMatching(/borraste después: «b», «c»\. .*«Cambiar carpeta de Telvano…»/);
+
+  test('that was restored before the start changes nothing, and its deleted workspaces are told of once', async () => {
+    const { main, page, restore } = await sinceYesterday();
+    for (const news of [[NEWS], []]) {
+      restore();
+      const next = startPage(startBoard({ world: main.world }), page.cache);
+      expect([names(next.live.WORKSPACES), disk(main).names]).toEqual(['today', 'today']);
+      expect([next.news, next.toasts]).toEqual([news, []]);
+    }
+  });
+
+  test('that a sync client brings over and over is no news either', async () => {
+    const { main, page, pass, restore } = await sinceYesterday();
+    for (const name of ['first', 'second', 'third']) {
+      restore();
+      page.change(space('a', name));
+      await pass(2 * DEBOUNCE);
+      expect(disk(main).names).toBe(name);
+    }
+    expect([page.news, page.toasts]).toEqual([[NEWS], []]);
+  });
+});
+
+test('a layout that is damaged for good gives way to ours, but not to a default workspace that nobody has used', async () => {
+  const { main, page, pass } = running();
+  const spoil = () => {
+    for (const ending of ['', '.bak']) writeFileSync(fileOf(main) + ending, 'torn');
+  };
+  spoil();
+  page.change(space('a', 'edited'));
+  await pass(12 * MINUTE);
+  expect(disk(main).names).toBe('edited');
+
+  spoil();
+  const restarted = startBoard({ world: main.world });
+  startPage(restarted, page.cache).flush();
+  await restarted.clock.advance(12 * MINUTE);
+  expect(disk(main).names).toBe('edited');
+
+  spoil();
+  const later = startBoard({ world: main.world });
+  const next = startPage(later, {});
+  next.change(...next.live.WORKSPACES);
+  await later.clock.advance(12 * MINUTE);
+  expect([next.flush(), existsSync(fileOf(main))]).toEqual([{ ok: true, sinCambios: true }, false]);
+  next.change(space('w', 'mine'));
+  await later.clock.advance(2 * DEBOUNCE);
+  expect(disk(main).names).toBe('mine');
 });

@@ -1,11 +1,11 @@
 // The page's side of every layout save: one timer, and sends that land only on the generation they were built on.
-import { messageOf } from '../../base/answer.ts';
+import { attempt, messageOf } from '../../base/answer.ts';
 import type { LayoutSaveRequest } from '../stored.ts';
 import { waits } from '../waits.ts';
 import { readAnswer } from './answers.ts';
 import type { Send, SendAnswer, SendMode, Writer } from './context.ts';
 import { composeSend, textKeys } from './keys.ts';
-import { keepPhoto } from './merge.ts';
+import { isUntouchedDefault, keepPhoto } from './merge.ts';
 import { knownGen, knownHash } from './mirror.ts';
 
 function cancelTimer({ state }: Writer): void {
@@ -58,9 +58,26 @@ async function travel(writer: Writer, send: Send): Promise<void> {
   followAnswer(writer, send, request.baseGen, answer ?? { ok: false });
 }
 
+/**
+ * Looks at the disk in place of a save, while the page has no more than the default workspace because it could not read the
+ * layout: that may yet be mended. Undefined when there is something to save, or to meet.
+ */
+function lookInstead(writer: Writer): SendAnswer | undefined {
+  const { api, live, start } = writer;
+  const { WORKSPACES } = live;
+  if (!start._kbUiLecturaFallida || WORKSPACES.length === 0 || !WORKSPACES.every(isUntouchedDefault)) return undefined;
+  const read = attempt(() => api.uiLoadSync?.());
+  if (!read || (read.ok && read.value)) return undefined;
+  if (read.ok) return { ok: true, sinCambios: true };
+  kbUiReintentoTarde(writer);
+  return { ok: false, pendiente: true };
+}
+
 function sendLayout(writer: Writer, mode: SendMode): SendAnswer {
   const { api, state } = writer;
   if (!api.uiSave) return { ok: true, sinApi: true };
+  const found = mode.desdeCache ? undefined : lookInstead(writer);
+  if (found) return found;
   seedConfirmed(writer);
   const send = composeSend(writer, mode);
   cancelTimer(writer);

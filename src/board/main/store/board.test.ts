@@ -82,10 +82,11 @@ test('a board above the cap can always be made smaller', () => {
 
 test('the purge register does not shrink while a copy is set aside', () => {
   const { folder, store } = started(board(['a'], { purgadas: { gone: 1, restored: 2 } }));
-  folder.putText(SLOT, 'torn');
+  folder.putText(SLOT, 'unseen');
+  folder.refuse('open', [SLOT]);
   store.save({ baseGen: 5, value: board(['a', 'restored']) });
   expect(store.load().value?.purgadas).toEqual({ gone: 1 });
-  folder.now += 3 * DAY;
+  folder.heal();
   store.load();
   store.save({ baseGen: 6, value: board(['a']) });
   expect(store.load().value).toEqual(board(['a']));

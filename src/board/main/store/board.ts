@@ -36,6 +36,7 @@ export function createBoardSide(kept: Kept<Board>, lastSave: LastSaveFile, alCar
     recover: recoverBoard,
     sinTope: true,
     photoOf: (copy, recovery) => boardPhoto(copy, recovery, kept.now()),
+    lastSave: pageCopy.lastSave,
     // The loser waits in its slot, and the next load takes back what only it holds.
     realign(read, taken) {
       if (!setAside(kept, read, read.perdedora ?? read.corrupta)) return 'no-slot';

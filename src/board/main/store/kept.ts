@@ -58,7 +58,7 @@ export function statedBase<T>({ apartada, apartadaBase }: Found<T>): Base | unde
   return apartada === undefined ? undefined : { gen: apartada, ids: apartadaBase };
 }
 
-export function baseAt<T>(kept: Kept<T>, { gen, value }: Found<T>): Base {
+export function baseAt<T>(kept: Kept<T>, { gen, value }: Pick<Stored<T>, 'gen' | 'value'>): Base {
   return { gen, ids: kept.idsOf(value) };
 }
 

@@ -8,7 +8,7 @@ import { layoutPhoto, validaUi } from '../../layout.ts';
 import { fusionaDisposicion, recoverLayout } from '../../layout-merge.ts';
 import { UI_KEYS } from '../../limits.ts';
 import { type Kept, type Read, readNow, repair, type Stored, sameContent, statedBase, take, write } from './kept.ts';
-import { DIVERGENT_COPY, keepPhoto, type LoadRules, load, setAside, UNREADABLE_COPY } from './load.ts';
+import { DIVERGENT_COPY, keepPhoto, type LoadRules, load, reasonOf, setAside, UNREADABLE_COPY } from './load.ts';
 import { accept, conflict, foreign, hasOtherBytes, missedForeignWrite, untilUndisturbed } from './swap.ts';
 
 type Layout = LayoutDocument;
@@ -85,11 +85,11 @@ export function createLayoutSide(kept: Kept<Layout>) {
   function saveOnDisk(request: LayoutSaveRequest): LayoutSaveAnswer {
     const uiVisto = kept.last;
     let read = kept.cargado && readNow(kept);
-    if (!read || (read.ok && (read.incierto || read.perdedora || read.corrupta))) {
+    if (!read?.ok || read.incierto || read.perdedora || read.corrupta) {
       loadUi();
       read = readNow(kept);
     }
-    if (!read.ok) return { ok: false, readOnly: true, why: read.why };
+    if (!read.ok) return { ok: false, readOnly: true, why: reasonOf(read) };
     if (read.incierto) return { ok: false, readOnly: true, why: UNREADABLE_COPY };
     if (read.perdedora || read.corrupta) return { ok: false, readOnly: true, why: DIVERGENT_COPY };
 

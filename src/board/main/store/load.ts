@@ -1,7 +1,9 @@
 // The situations that a load of the board and a load of the layout both meet.
 import { attempt } from '../../../base/answer.ts';
 import { MINUTE } from '../../../base/durations.ts';
+import type { NotReadable } from '../../../base/main/two-copy.ts';
 import { type Copy, type Fault, TOO_BIG } from '../../../base/main/two-copy-envelope.ts';
+import type { Useless } from '../../../base/main/two-copy-slots.ts';
 import type { Unreadable } from '../../../workspaces/stored.ts';
 import type { Recovery } from '../../recovery.ts';
 import {
@@ -11,6 +13,7 @@ import {
   type Kept,
   type Read,
   readNow,
+  repair,
   type Stored,
   statedBase,
   take,
@@ -18,7 +21,12 @@ import {
 } from './kept.ts';
 
 export const UNREADABLE_COPY = 'copia ilegible (E/S)';
+const DAMAGED =
+  'sus archivos están dañados. Si siguen así diez minutos, se apartan en esa carpeta y se vuelve a guardar';
 export const DIVERGENT_COPY = 'copia divergente sin ranura libre';
+
+/** Why nothing can be written, as the user is told. */
+export const reasonOf = ({ why, faults }: NotReadable) => (faults.every(({ wasRead }) => wasRead) ? DAMAGED : why);
 
 const PATIENCE_MS = 10 * MINUTE;
 const MERGE_PAUSE_MS = MINUTE;
@@ -33,6 +41,8 @@ export interface LoadRules<T> {
   photoOf(copy: T, recovery: Recovery<T>, merged: T | undefined): string | undefined;
   /** Brings two copies that disagree into line. */
   realign(read: Read<T>, taken: Stored<T>): 'go-on' | 'read-again' | 'no-slot';
+  /** This computer's last save, where that outlives the process. */
+  lastSave?(): Stored<T> | undefined;
 }
 
 /** `taken` is the document as it was read, before any repair. */
@@ -53,21 +63,34 @@ function followBase<T>(kept: Kept<T>, read: Read<T>): void {
   dropBaseWithoutSlots(kept);
 }
 
-/** Moves an unreadable copy aside. It gets ten minutes to come back; one above the read cap never will. */
-function giveUpOnCopy<T>(kept: Kept<T>, read: Read<T>, { path, code }: Fault): boolean {
+/** Moves copies aside that cannot be read. They get ten minutes to come back; one above the read cap never will. */
+function giveUpOn<T>(kept: Kept<T>, faults: Fault[]): boolean {
   kept.inciertoDesde ??= kept.now();
-  if (code !== TOO_BIG && kept.now() - kept.inciertoDesde < PATIENCE_MS) return false;
-  if (!kept.document.moveAside(path)) return false;
+  const isLate = kept.now() - kept.inciertoDesde >= PATIENCE_MS;
+  if (!isLate && !faults.every(({ code }) => code === TOO_BIG)) return false;
+  if (!faults.map(kept.document.moveAside).every(Boolean)) return false;
   kept.inciertoDesde = undefined;
-  kept.base = baseAt(kept, read);
+  return true;
+}
+
+/**
+ * Goes on without a readable copy: from this computer's last save. Without one the document is a new one, and nothing is
+ * written before somebody saves. False while the copies may come back.
+ */
+function beginAgain<T>(kept: Kept<T>, { faults }: NotReadable, last: Stored<T> | undefined): boolean {
+  if (!giveUpOn(kept, faults)) return false;
+  const read = readNow(kept);
+  if (!read.ok || read.value) return true;
+  kept.base = baseAt(kept, last ?? read);
+  if (last) repair(kept, { ...read, gen: last.gen, value: last.value, linaje: last.linaje }, last);
   return true;
 }
 
 /** Saves the bytes of a losing or corrupt copy before a write goes over them. True when there is no such copy. */
-export function setAside<T>(kept: Kept<T>, read: Read<T>, copy: { path: string } | undefined): boolean {
+export function setAside<T>(kept: Kept<T>, read: Read<T>, copy: Useless | undefined): boolean {
   if (!copy) return true;
-  if (!kept.document.copyAside(copy.path)) return false;
-  kept.base ??= baseAt(kept, read);
+  if (!kept.document.copyAside(copy)) return false;
+  if (!copy.wasRead) kept.base ??= baseAt(kept, read);
   return true;
 }
 
@@ -98,8 +121,8 @@ function retira<T>(kept: Kept<T>, copies: Copy<T>[], photoOf: (copy: T) => strin
 }
 
 /**
- * What to publish over a copy that found no slot, since only the merge frees the slots. A loser is photographed and
- * merged with the others; bytes that are no document give way. Undefined when the copy must stay.
+ * What to publish over a loser that found no slot, since only the merge frees the slots. It is photographed and merged
+ * with the others. Undefined when the copy must stay.
  */
 function mergeWithoutSlot<T>(
   kept: Kept<T>,
@@ -107,8 +130,8 @@ function mergeWithoutSlot<T>(
   recovery: Recovery<T> & { live: Read<T> },
   value: T,
 ): T | undefined {
-  const { perdedora, corrupta } = recovery.live;
-  if (!perdedora) return corrupta?.wasRead ? value : undefined;
+  const { perdedora } = recovery.live;
+  if (!perdedora) return undefined;
   const all = { ...recovery, copies: [...recovery.copies, perdedora].sort((a, b) => b.gen - a.gen) };
   const merged = rules.recover(all) ?? value;
   return keepPhoto(kept, () => rules.photoOf(perdedora.value, all, merged)) ? merged : undefined;
@@ -148,10 +171,16 @@ function recoverCopies<T>(kept: Kept<T>, rules: LoadRules<T>, read: Read<T>): bo
 
 export function load<T>(kept: Kept<T>, rules: LoadRules<T>): Outcome<T> {
   const read = readNow(kept);
-  if (!read.ok) return readOnly(kept, read.why, kept.document.rescata()[0]);
+  if (!read.ok) {
+    const last = kept.last?.value ? kept.last : rules.lastSave?.();
+    if (beginAgain(kept, read, last)) return load(kept, rules);
+    return readOnly(kept, reasonOf(read), kept.document.rescata()[0] ?? last);
+  }
   followBase(kept, read);
   if (read.incierto) {
-    return giveUpOnCopy(kept, read, read.incierto) ? load(kept, rules) : readOnly(kept, UNREADABLE_COPY, read);
+    if (!giveUpOn(kept, [read.incierto])) return readOnly(kept, UNREADABLE_COPY, read);
+    kept.base = baseAt(kept, read);
+    return load(kept, rules);
   }
   if (recoverCopies(kept, rules, read)) return load(kept, rules);
 

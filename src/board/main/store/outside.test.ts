@@ -8,6 +8,7 @@ import {
   LAYOUT,
   layout,
   photosOf,
+  type StoreFolder,
   storeFolder,
   workspacesOf,
 } from '../../../../test/board-store.ts';
@@ -157,26 +158,82 @@ describe.each(sides)('$main', ({ main, make, load, ids, save }) => {
     }
   });
 
-  test('a corrupt copy is kept for two days', () => {
+  test('a damaged copy beside a sound one is kept, until there are three later ones', () => {
     const { folder, store } = started();
-    folder.putText(main, '{"_zuvTgGen":7,"val');
-    expect(ids(store)).toEqual(['a', 'b']);
-    folder.now += DAY;
-    load(store);
-    expect(folder.text(`${main}.inaccesible`)).toBe('{"_zuvTgGen":7,"val');
-    folder.now += 2 * DAY;
-    load(store);
-    expect(folder.names()).toEqual([main, bak]);
+    for (const torn of ['first', 'second', 'second', 'third', 'fourth']) {
+      folder.putText(main, torn);
+      expect(ids(store)).toEqual(['a', 'b']);
+      folder.now += 3 * DAY;
+    }
+    expect(keptDamaged(folder)).toEqual(['second', 'third', 'fourth']);
   });
 
-  test('with no readable copy nothing is written, and a set-aside one is shown', () => {
-    const { folder, store, base } = started();
-    for (const copy of [main, bak]) folder.putText(copy, 'torn');
-    expect(load(store)).toEqual({ ok: false, readOnly: true, why: expect.stringContaining('JSON') });
-    folder.put(`${bak}.inaccesible`, 4, make(['aside']));
-    expect(load(store)).toMatchObject({ readOnly: true, incierto: true, gen: 4, value: make(['aside']) });
-    expect(save(store, base, ['x'])).toMatchObject({ ok: false, readOnly: true });
-    expect([folder.text(main), folder.text(bak)]).toEqual(['torn', 'torn']);
+  const keptDamaged = (folder: StoreFolder) =>
+    folder
+      .names()
+      .filter((name) => /\.(corrupt|unread)-\d+$/.test(name))
+      .map(folder.text);
+
+  describe('with both copies damaged', () => {
+    const spoil = (folder: StoreFolder) => {
+      for (const copy of [main, bak]) folder.putText(copy, `torn ${copy}`);
+    };
+
+    test('nothing is written for ten minutes, and then saves go on from the last one, however often', () => {
+      const { folder, store, base } = started();
+      const torn = [`torn ${main}`, `torn ${bak}`];
+      let next = base;
+      for (let time = 1; time <= 4; time++) {
+        spoil(folder);
+        const shown = make(time === 1 ? ['a', 'b'] : [`edit ${time - 1}`]);
+        expect(load(store)).toMatchObject({ ok: false, readOnly: true, incierto: true, value: shown });
+        folder.now += 9 * MINUTE;
+        expect(save(store, next, ['x'])).toMatchObject({ ok: false, readOnly: true });
+        expect([main, bak].map(folder.text)).toEqual(torn);
+        folder.now += 2 * MINUTE;
+        expect(load(store)).toMatchObject({ ok: true, gen: next.baseGen, value: shown });
+        const saved = save(store, next, [`edit ${time}`]);
+        expect(saved).toMatchObject({ ok: true, gen: 5 + time });
+        next = { baseGen: 5 + time, baseHash: saved.ok ? saved.hash : undefined };
+        folder.now += 3 * DAY;
+      }
+      expect(keptDamaged(folder).sort()).toEqual([...torn, ...torn, ...torn, ...torn].sort());
+      expect(folder.text(main)).not.toContain('_zuvTgApartada');
+    });
+
+    test('and no save that is known, there is no document until somebody saves one', () => {
+      const { folder } = started();
+      spoil(folder);
+      const restarted = folder.open();
+      expect(load(restarted)).toEqual({ ok: false, readOnly: true, why: expect.stringContaining('dañados') });
+      folder.now += 11 * MINUTE;
+      expect(load(restarted)).toMatchObject({ ok: true, gen: 0, value: null });
+      expect(folder.names().filter((name) => [main, bak].includes(name))).toEqual([]);
+      expect(save(restarted, { baseGen: 0 }, ['new']).ok).toBe(true);
+    });
+
+    test('what could not be read joins the board once it can', () => {
+      const { folder, store, base } = started();
+      for (const copy of [main, bak]) folder.put(copy, 8, make(['b', 'late']));
+      folder.refuse('open', [main, bak, ...slots(main), ...slots(bak)]);
+      load(store);
+      folder.now += 11 * MINUTE;
+      load(store);
+      folder.refuse('open', [...slots(main), ...slots(bak)]);
+      expect(ids(store)).toEqual(['a', 'b']);
+      expect(save(store, base, ['a', 'c']).ok).toBe(true);
+      folder.heal();
+      expect(ids(store)).toEqual(['a', 'c', 'late']);
+      expect(folder.names().join()).not.toContain('inaccesible');
+    });
+
+    test('a set-aside copy that can be read is shown', () => {
+      const { folder, store, base } = started();
+      spoil(folder);
+      folder.put(`${bak}.inaccesible`, 4, make(['aside']));
+      expect(load(store)).toMatchObject({ readOnly: true, incierto: true, gen: 4, value: make(['aside']) });
+      expect(save(store, base, ['x'])).toMatchObject({ ok: false, readOnly: true });
+    });
   });
 
   test('a folder in the place of a copy holds the saves until it is gone', () => {
@@ -195,7 +252,7 @@ describe.each(sides)('$main', ({ main, make, load, ids, save }) => {
     expect(save(store, base, ['x'])).toMatchObject({ ok: false, error: 'ENOSPC' });
     folder.putText(main, 'torn');
     for (let round = 0; round < 4; round++) expect(ids(store)).toEqual(['a', 'b']);
-    expect(folder.names()).toEqual([main, bak, `${main}.inaccesible`]);
+    expect(keptDamaged(folder)).toEqual(['torn']);
     folder.heal();
     expect(save(store, base, ['x']).ok).toBe(true);
   });
@@ -263,10 +320,11 @@ describe.each(sides)('$main', ({ main, make, load, ids, save }) => {
     load(store);
     folder.now += 3 * DAY;
     expect(load(store)).toMatchObject(UNREADABLE);
-    folder.putText(main, 'torn');
+    folder.put(main, 5, make(['loser']));
+    folder.put(bak, 5, make(['winner']));
     folder.refuse('open', slots(main));
-    expect(load(store)).toMatchObject(DIVERGENT);
-    expect([main, ...slots(main)].map(folder.text)).toEqual(['torn', 'unseen', 'unseen', 'unseen']);
+    load(store);
+    expect(slots(main).map(folder.text)).toEqual(['unseen', 'unseen', 'unseen']);
   });
 
   test('a copy above the read cap is moved aside at once', () => {

@@ -112,6 +112,13 @@ export function createPageCopy(kept: Kept<Board>, { fs, path, kbMax }: LastSaveF
   let missed: string | undefined;
 
   return {
+    /** The page's last save, as the profile has it. */
+    lastSave(): Stored<Board> | undefined {
+      const copy = path === undefined ? undefined : readCopy(fs, path, readCapOf(kbMax), validaTablero);
+      if (copy?.kind !== 'document') return undefined;
+      const { gen, value, content, linaje } = copy;
+      return { gen, value, linaje, hash: sha256Hex(content), bytes: content.length, huella: '' };
+    },
     /** True once for each board that the page was not told of. Before it has read any, it misses none. */
     isNews(stored: Stored<Board>): boolean {
       readLastSave(stored);

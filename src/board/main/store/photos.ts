@@ -58,7 +58,7 @@ export function photosIn(read: AlbumRead): UndoPhoto[] {
  * no album may be.
  */
 export function hasUnreadCopy(read: AlbumRead): boolean {
-  return read.ok ? read.incierto !== undefined : read.unread;
+  return read.ok ? read.incierto !== undefined : read.faults.some(({ wasRead }) => !wasRead);
 }
 
 export function publicaFotos({ fs, document }: Photos, read: AlbumRead, fotos: UndoPhoto[]): Answer {

@@ -3,14 +3,15 @@ import { docsDistintos } from '../../../base/identity.ts';
 import { parseJson } from '../../../base/json.ts';
 import { cardIds, cuentaTarjetas, todasEnterradas } from '../../document.ts';
 import type { Meeting } from '../../lineage.ts';
-import { allCards, kbIsAll } from '../../live/general.ts';
+import { allCards, KB_ALL_ID, kbIsAll } from '../../live/general.ts';
 import { kbNormalize } from '../../live/normalize.ts';
 import { conRegistros, firstOfEachId, fusionaTarjetas, registrosNuevos, tarjetasUnicas } from '../../merge.ts';
 import type { BoardDocument, KanbanCard, StoredBoardDocument } from '../../records.ts';
 import type { Adoption, SessionCore } from '../ports.ts';
 import { stamped } from '../saves/stamp.ts';
 import type { Removed } from '../state.ts';
-import { photoOfLoss } from '../undo/gave-way.ts';
+import { deletedSince } from '../undo/deleted-since.ts';
+import { photoOfLoss, photoOfVersions } from '../undo/gave-way.ts';
 import { idsIn } from '../undo/made.ts';
 import { keepPendingStep } from '../undo/pending.ts';
 import { asMergePhoto, stepMarker } from '../undo/photos.ts';
@@ -185,9 +186,10 @@ export function createAdoption(core: SessionCore): Adoption {
       return union;
     },
 
-    kbGuardaCopiaAntigua(document) {
-      const copy = kbNormalize(document, clock);
-      const next = withCardsOf(copy, live.KB, parts.kbPurgadas());
+    kbGuardaCopiaAntigua(document, { isKnown, isNew }) {
+      // Its generation, and which board was shown there, would make two copies of one board differ.
+      const copy = kbNormalize({ ...document, rev: undefined, activeId: KB_ALL_ID }, clock);
+      const next = isKnown ? null : withCardsOf(copy, live.KB, parts.kbPurgadas());
       if (next) {
         keepPendingStep(core);
         state.kbUndo = state.kbUndo.map(stepMarker());
@@ -196,9 +198,17 @@ export function createAdoption(core: SessionCore): Adoption {
         state._kbLastSaved = JSON.stringify(live.KB);
         show();
       }
-      const photo = photoOfLoss(live.KB, copy);
-      if (photo) parts.pushMergePhoto(photo);
-      return { hadCards: next !== null, isInUndo: photo !== null };
+      const versions = isNew ? photoOfVersions(live.KB, copy) : null;
+      if (versions) parts.pushMergePhoto(versions);
+      const deleted = deletedSince(live.KB, copy, parts.kbPurgadas());
+      if (deleted) {
+        // Marks that a step has got since stand in front.
+        const isStep = (step: string) => step.endsWith(deleted.photo.slice(1));
+        const isThere = state.kbUndo.some(isStep);
+        if (versions) state.kbUndo = state.kbUndo.filter((step) => !isStep(step));
+        if (versions || !isThere) parts.pushMergePhoto(deleted.photo);
+      }
+      return { hadCards: next !== null, isInUndo: versions !== null, deleted: deleted?.things ?? [] };
     },
   };
 }

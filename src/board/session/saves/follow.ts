@@ -1,5 +1,7 @@
 // Carries out what the store's answer asks for.
 import { parseJson } from '../../../base/json.ts';
+import { t } from '../../../ui/strings.ts';
+import { isNews, named } from '../../../workspaces/writer/older-copy.ts';
 import type { StoredBoardDocument } from '../../records.ts';
 import type { SendResult } from '../answer.ts';
 import type { SessionCore } from '../ports.ts';
@@ -11,8 +13,14 @@ import type { Send } from './send.ts';
 import { isTextOf, restamp } from './stamp.ts';
 import { kbAvisaCopia, kbAvisaDisco } from './warnings.ts';
 
-const OLDER_COPY = 'se ha detectado una copia más antigua en la carpeta; se conserva tu tablero';
+const OLDER_COPY =
+  'se ha detectado una copia más antigua en la carpeta; se conserva tu tablero, y la copia queda en Deshacer';
 const OLDER_WITH_MORE = 'la carpeta tenía una copia más antigua del tablero: queda en Deshacer';
+
+const deletedCardsNotice = (deleted: { name: string }[], isInUndo: boolean) =>
+  'En la carpeta había una copia más antigua del tablero. Se conserva el tuyo. Ctrl+Z en el tablero recupera lo que ' +
+  `borraste después: ${named(deleted.map(({ name }) => name || t('kbUntitled')))}.` +
+  (isInUndo ? ' Un segundo Ctrl+Z deja además las otras tarjetas como estaban en la copia.' : '');
 
 type Numbered = SendResult & { gen: number };
 
@@ -46,18 +54,23 @@ export function createFollowing(core: SessionCore) {
     if (value) state._kbBase = JSON.stringify(value);
   }
 
-  function keepOlder(copy: StoredBoardDocument, fromOutside = false): void {
-    const { hadCards, isInUndo } = parts.kbGuardaCopiaAntigua(copy);
-    if (fromOutside) kbAvisaCopia(core, isInUndo ? `${OLDER_COPY}, y la copia queda en Deshacer` : OLDER_COPY);
+  function keepOlder(copy: StoredBoardDocument, { externo, hash, meeting }: Numbered): void {
+    const { hadCards, isInUndo, deleted } = parts.kbGuardaCopiaAntigua(copy, {
+      isKnown: meeting?.isOlder === true,
+      isNew: isNews(core.storage, [`copia:${hash}`]),
+    });
+    const ids = deleted.map(({ id }) => id);
+    if (isNews(core.storage, ids)) core.showNews(deletedCardsNotice(deleted, isInUndo));
+    else if (externo && isInUndo) kbAvisaCopia(core, OLDER_COPY);
     else if (hadCards) kbAvisaCopia(core, OLDER_WITH_MORE);
   }
 
   /** Takes in what the disk holds. False when the live board then has nothing that the disk lacks. */
   function take(change: Change, answer: Numbered): boolean {
-    const { gen, hash, value, externo, meeting } = answer;
+    const { gen, hash, value, meeting } = answer;
     if (change === 'moveOn' || change === 'keepOlder') moveOn(answer);
     if (!value) return true;
-    if (change === 'keepOlder') keepOlder(value, externo);
+    if (change === 'keepOlder') keepOlder(value, answer);
     if (change === 'takeBack') parts.kbAdopta(value, gen, hash);
     if (change !== 'unite' && change !== 'adopt') return true;
     state._kbBase = commonGround(state._kbBase, state._kbEnviados, value);

@@ -93,6 +93,10 @@ export function createSending(core: SessionCore, timer: ReturnType<typeof create
     return { ok: false, readOnly: true };
   }
 
+  /** Whether a folder without a board would only be told of the empty one that the page began with. */
+  const isNothingNew = (text: string) =>
+    state._kbDisco?.ok === true && !state._kbDisco.gen && !live.KB.rev && text === state._kbBase;
+
   /** The answer to an ordinary save that waits for others, to go with them. Undefined: it goes now. */
   function grouped(text: string): SendResult | undefined {
     const isFlying = state._kbEnVueloN > 0;
@@ -129,6 +133,7 @@ export function createSending(core: SessionCore, timer: ReturnType<typeof create
       keepRefused(core, sync);
       return held;
     }
+    if (isNothingNew(text)) return { ok: true, sinCambios: true };
     if (intent || sync) return sendNow(text, options);
     return grouped(text) ?? sendNow(text, { intent: 'tick' });
   }

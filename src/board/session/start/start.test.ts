@@ -1,3 +1,4 @@
+import * as fs from 'node:fs';
 import { describe, expect, test } from 'vitest';
 import { boardFolder, type PageOptions } from '../../../../test/board-session.ts';
 import { BOARD, board } from '../../../../test/board-store.ts';
@@ -153,4 +154,45 @@ test.each([
   folder.heal();
   await clock.advance(2 * MINUTE);
   expect([disk().titles, page.titles()]).toEqual([shown, shown]);
+});
+
+describe('both files damaged', () => {
+  const spoil = (folder: ReturnType<typeof start>['folder']) => {
+    for (const copy of COPIES) folder.putText(copy, 'torn');
+  };
+  const boardFiles = (folder: ReturnType<typeof start>['folder']) =>
+    folder.names().filter((name) => COPIES.includes(name));
+
+  test.each(['page storage', 'the profile'])('the last save comes back from %s', async (place) => {
+    const { clock, disk, folder, open, storage } = start(null);
+    const page = open();
+    page.rename('a', 'last');
+    await clock.advance(0);
+    spoil(folder);
+    if (place === 'the profile') storage.clear();
+    else fs.rmSync(folder.profile, { recursive: true });
+    const next = open();
+    expect(next.titles()).toBe('b,last');
+    await clock.advance(9 * MINUTE);
+    expect(folder.text(BOARD)).toBe('torn');
+    await clock.advance(3 * MINUTE);
+    next.store.hasNews();
+    expect([disk().titles, next.titles()]).toEqual(['b,last', 'b,last']);
+    next.rename('last', 'edited');
+    await clock.advance(MINUTE);
+    expect(disk().titles).toBe('b,edited');
+    for (const toast of next.toasts) expect(toast).toContain('sus archivos están dañados');
+  });
+
+  test('and nothing known: no file comes before the first change', async () => {
+    const { clock, disk, folder, open } = start(null);
+    spoil(folder);
+    const page = open();
+    await clock.advance(20 * MINUTE);
+    page.session.kbFlushDisk();
+    expect(boardFiles(folder)).toEqual([]);
+    page.add(['first']);
+    await clock.advance(MINUTE);
+    expect(disk().titles).toBe('first');
+  });
 });

@@ -2,15 +2,24 @@
 // however much has been written since.
 import type { BoardDocument } from '../../records.ts';
 import { sinTarjetas } from '../../without-cards.ts';
-import { addedIn, changedIn, comparable, reorderedIn } from '../adoption/changes.ts';
+import { addedIn, type Comparable, changedIn, comparable, reorderedIn } from '../adoption/changes.ts';
 import { keyOf, TEMPLATES } from '../adoption/keys.ts';
 import { mergeBoards, type Sides } from '../adoption/merge.ts';
 import { asDeletion, asGaveWay } from './photos.ts';
 
 /** What `other` has and `standing` has not, or has in another version. Null when there is nothing. */
-export function photoOfLoss(standing: BoardDocument, other: BoardDocument): string | null {
+export const photoOfLoss = (standing: BoardDocument, other: BoardDocument) =>
+  photoOf([changedIn, addedIn, reorderedIn], standing, other);
+
+/** What both have, in the version of `other`. Null when there is no difference. */
+export const photoOfVersions = (standing: BoardDocument, other: BoardDocument) =>
+  photoOf([changedIn, reorderedIn], standing, other);
+
+type Differences = (was: Comparable, now: Comparable) => string[];
+
+function photoOf(between: Differences[], standing: BoardDocument, other: BoardDocument): string | null {
   const [was, now] = [comparable(standing), comparable(other)];
-  const keys = [changedIn, addedIn, reorderedIn].flatMap((between) => between(was, now));
+  const keys = between.flatMap((differences) => differences(was, now));
   if (keys.length === 0) return null;
   const lost = new Set(keys);
   const reordered = other.boards.flatMap(({ id, cardOrder }) =>

@@ -2,7 +2,7 @@ import { attempt } from '../../../base/answer.ts';
 import { docsDistintos } from '../../../base/identity.ts';
 import { MiB } from '../../../base/sizes.ts';
 import { cardIds, isTombstoned } from '../../document.ts';
-import { allCards } from '../../live/general.ts';
+import { allCards, KB_ALL_ID } from '../../live/general.ts';
 import { kbNormalize } from '../../live/normalize.ts';
 import type { BoardDocument, StoredBoardDocument } from '../../records.ts';
 import { isAmong, sinTarjetas } from '../../without-cards.ts';
@@ -24,6 +24,14 @@ const MOST_PHOTOS = 60;
 
 /** Its time has run out, or it stands on the board again because another computer has gone on with it. */
 const NOT_IN_TRASH = 'Lo que borraste ya no está en la papelera';
+
+/** The board to show, so that what comes back is in view. */
+function boardWith({ activeId, boards }: BoardDocument, { gaveWay }: Photo): string {
+  const ids = boards
+    .filter(({ cards }) => Object.keys(cards).some((id) => gaveWay.has(keyOf.card(id))))
+    .map(({ id }) => id);
+  return activeId === KB_ALL_ID || ids.includes(activeId) ? activeId : (ids[0] ?? activeId);
+}
 
 export function createUndo(core: SessionCore): Undo {
   const { clock, live, parts, screen, state, toast } = core;
@@ -86,8 +94,7 @@ export function createUndo(core: SessionCore): Undo {
     const unmade = cardIds(live.KB).flatMap((id) => (staying.has(id) ? [] : [[id, clock.now()]]));
     const buried = { ...Object.fromEntries([...earlier, ...unmade]), ...tombstones };
     const register = { ...(Object.keys(buried).length > 0 && { tombstones: buried }), ...(purgadas && { purgadas }) };
-    // What comes back is shown.
-    const activeId = step.isDeletion ? photo.activeId : next.activeId;
+    const activeId = step.isDeletion ? photo.activeId : boardWith(next, step);
     return stamped({ ...next, activeId, ...register, docId }, rev);
   }
 

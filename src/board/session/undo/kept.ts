@@ -70,7 +70,8 @@ export function createKeeping({ api, clock, live, parts, storage, toast }: Sessi
     const cached = kbFotosCache();
     const hasMoved = allToFolder(cached);
     const photos = new Map([...cached, ...inFolder].map((photo) => [photo.json, photo]));
-    for (const { json } of [...photos.values()].sort((a, b) => a.at - b.at)) {
+    // Those of one moment are the steps of one copy, in their order.
+    for (const { json } of [...photos.values()].reverse().sort((a, b) => a.at - b.at)) {
       const prepared = isLayout(json) ? null : prepare(json);
       if (prepared && !isShown(prepared.document)) parts.pushUndo(asMergePhoto(prepared.text));
     }

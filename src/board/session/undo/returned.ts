@@ -2,7 +2,7 @@
 // nothing of it. Earlier steps hold it under its former id.
 import type { Clock } from '../../../base/clock.ts';
 import { type Fields, recordOf } from '../../../base/json.ts';
-import { cardIds } from '../../document.ts';
+import { cardIds, isTombstoned } from '../../document.ts';
 import { LEFT_UNFINISHED } from '../../lifecycle/reasons.ts';
 import { kbId } from '../../live/general.ts';
 import type { BoardDocument, KanbanCard } from '../../records.ts';
@@ -41,6 +41,18 @@ function atRest(card: Fields, id: string): Fields {
   return card.waitingForUser ? { ...rested, revisarMotivo: LEFT_UNFINISHED } : rested;
 }
 
+const RETURNED = 'r';
+
+/**
+ * Makes the id under which a card comes back from an older copy of the board. It is always the same one until that card is
+ * deleted, too, so that none comes back twice.
+ */
+export function returningId(former: string, isUsedUp: (id: string) => boolean): string {
+  let id = former + RETURNED;
+  while (isUsedUp(id)) id += RETURNED;
+  return id;
+}
+
 /** The ids of returned cards, and new ones for those that the photo brings back out of the trash. */
 export function withReturning({ document, gaveWay }: Photo, live: BoardDocument, known: NewIds, clock: Clock): NewIds {
   const alive = new Set(cardIds(live));
@@ -49,6 +61,7 @@ export function withReturning({ document, gaveWay }: Photo, live: BoardDocument,
   const taken = new Set<string>();
   for (const former of cardIds(document)) {
     const id = known.get(former) ?? former;
+    if (alive.has(returningId(former, (next) => isTombstoned(live, next)))) continue;
     if (!gaveWay.has(keyOf.card(former)) || alive.has(id) || !inTrash.has(id)) continue;
     let next = kbId(live, clock);
     while (taken.has(next)) next = kbId(live, clock);

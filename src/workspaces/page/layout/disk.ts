@@ -1,5 +1,6 @@
 // The layout writer, tied to this page.
-import { showToast } from '../../../ui/page/index.ts';
+import { holdNews, showSentence } from '../../../ui/page/index.ts';
+import { waits } from '../../waits.ts';
 import type { SendAnswer, Writer } from '../../writer/context.ts';
 import * as send from '../../writer/send.ts';
 import { outside } from '../outside.ts';
@@ -15,7 +16,8 @@ export function followReplacements(follow: typeof listReplaced): void {
 export function pageWriter(): Writer {
   const { api, storage, clock } = outside;
   const states = { state: writerState, start: startState, live: workspaceState };
-  return { api, storage, clock, ...states, showToast, listReplaced };
+  const showNews = (text: string) => void holdNews(clock, text, waits.copyNotice, () => {});
+  return { api, storage, clock, ...states, showToast: showSentence, showNews, listReplaced };
 }
 
 /** Has the layout written. With `sync`, it is safe when the answer has `ok` or `sinCambios`. */

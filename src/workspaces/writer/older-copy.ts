@@ -1,0 +1,30 @@
+// What the user reads of an older copy that lies in the data root: he has restored a backup there, or a sync client has brought
+// the file late. Both look the same, and what was written since stays.
+import { parseJsonList } from '../../base/json.ts';
+import { APP_NAME } from '../../base/product.ts';
+import { type KeyValueStorage, readStored, writeStored } from '../../base/storage.ts';
+import { linesFor, shortName } from '../../ui/names.ts';
+
+const TOLD = 'copiasContadas';
+const MOST_TOLD = 1000;
+const MOST_NAMES = 6;
+
+/** Whether there is something among these that he was not told of. From now on he was: the same file may come over and over. */
+export function isNews(storage: KeyValueStorage, ids: string[]): boolean {
+  const told = parseJsonList(readStored(storage, TOLD)) ?? [];
+  const news = ids.filter((id) => !told.includes(id));
+  if (news.length > 0) writeStored(storage, TOLD, JSON.stringify([...told, ...news].slice(-MOST_TOLD)));
+  return news.length > 0;
+}
+
+export const named = (names: string[]) =>
+  linesFor(
+    names.map((name) => `«${shortName(name)}»`),
+    MOST_NAMES,
+  )
+    .join(', ')
+    .replace(/, (y \d+ más)$/, ' $1');
+
+export const deletedWorkspacesNotice = (names: string[]) =>
+  `En la carpeta había una copia más antigua, con espacios que borraste después: ${named(names)}. Si es tu copia de ` +
+  `seguridad, abre un duplicado con «Cambiar carpeta de ${APP_NAME}…» para verlos.`;
