@@ -42,7 +42,7 @@ test.each([
   expect(await idsIn(next)).toEqual(['a', 'written']);
   await next.store.convFlushedRef();
   expect(next.file.chats()).toEqual([STORED[0], WRITTEN]);
-  expect([existsSync(path), next.file.beside()]).toEqual([false, { [`merged-${LONG_AGO}000`]: JSON.stringify(copy) }]);
+  expect([existsSync(path), next.file.beside()]).toEqual([false, { [`older-${LONG_AGO}000`]: JSON.stringify(copy) }]);
 
   await next.ask('conv:delete-sync', 'written');
   expect(await idsIn(startStore({ world: started.context.world }))).toEqual(['a']);
@@ -67,6 +67,30 @@ test('a copy that appears later is seen by both computers, which agree and come 
   leave(one, 'conversations (2).json', [chat, WRITTEN]);
   for (const writer of [one, other, one, other]) await look(writer);
   expect([writes(), Object.keys(one.file.beside()).length]).toEqual([before, 2]);
+});
+
+test('an old copy undoes nothing that was changed since, and a newer one brings all that it has', async () => {
+  const [first, second] = [said('one', { ts: 1 }), said('two', { ts: 2 })];
+  const before: Conversation = { id: 'a', title: 'Presupuesto', folder: '/z/before', updatedAt: 2, messages: [first] };
+  const after: Conversation = {
+    ...before,
+    title: 'Archivo',
+    folder: '/a/after',
+    share: { shareId: 's', ended: true },
+    messages: [{ ...first, _reviewStatus: true }],
+  };
+  const longer = { ...after, id: 'b', updatedAt: 3, messages: [...(after.messages ?? []), second] };
+  const older = [before, { ...before, id: 'b' }];
+  for (const [stored, copy] of [
+    [[after, longer], older],
+    [[after, { ...before, id: 'b' }], [longer]],
+  ]) {
+    const started = startStore({ stored });
+    leave(started, 'conversations (1).json', copy);
+    await started.ask('conv:load');
+    await started.ask('conv:upsert-sync', WRITTEN);
+    expect(started.file.chats()).toEqual([after, longer, WRITTEN]);
+  }
 });
 
 test('what was deleted on another computer stays deleted', async () => {
@@ -112,13 +136,16 @@ test('other files stay as they are, and are read once at most', async () => {
   expect([paths.filter((path) => !existsSync(path)), started.disk.count('read')]).toEqual([[], reads]);
 });
 
-test('a disk does not fill with copies', async () => {
+test('a disk does not fill with copies, but one that alone holds a deleted chat stays', async () => {
   const started = startStore({ stored: STORED });
+  await started.ask('conv:load');
+  await started.ask('conv:delete-sync', 'b');
+  leave(started, 'conversations - copia.json', STORED, LONG_AGO - 1);
   for (let at = 0; at < 6; at++) leave(started, `conversations (${at}).json`, [chatOf(`c${at}`, 'x')], LONG_AGO + at);
-  expect(await idsIn(started)).toHaveLength(8);
-  await started.store.convFlushedRef();
-  expect(started.file.chats()).toHaveLength(8);
-  expect(Object.keys(started.file.beside())).toEqual([3, 4, 5].map((at) => `merged-${LONG_AGO + at}000`));
+  await look(started);
+  expect(started.file.chats()).toHaveLength(7);
+  const names = [...[3, 4, 5].map((at) => `merged-${LONG_AGO + at}000`), `older-${LONG_AGO - 1}000`];
+  expect(Object.keys(started.file.beside())).toEqual(names);
 });
 
 test('the chats in a copy follow a root that has moved', async () => {

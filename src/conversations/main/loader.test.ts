@@ -125,6 +125,27 @@ test.each<[string, (started: Started) => void, string]>([
   ).toEqual(['a', 'b', 'new']);
 });
 
+test.each([
+  ['at once', (_: Started) => {}],
+  ['once the file can be read', ({ disk, file }: Started) => disk.refuse('open', 'EACCES', file.path)],
+])('a new name that a full disk did not take is there after a restart, %s', async (_, spoil) => {
+  const first = startStore({ stored: [{ ...chatOf('a', 'one'), title: 'Presupuesto', updatedAt: 5 }] });
+  const index = await first.ask('conv:load');
+  first.disk.refuse('writev', 'ENOSPC', first.file.path);
+  await first.ask(
+    'conv:save-meta',
+    index.map((entry) => ({ ...entry, title: 'Archivo' })),
+  );
+  expect(await first.store.keepUnsaved()).toBe(true);
+  const next = startStore({ world: first.context.world });
+  spoil(next);
+  await next.ask('conv:load');
+  next.disk.mend();
+  await next.context.clock.advance(waits.lookAgain);
+  await next.store.convFlushedRef();
+  expect(next.file.chats().map(({ title }) => title)).toEqual(['Archivo']);
+});
+
 test('a file over the cap is shown whole, and the work of the day waits in the profile', {
   timeout: 900_000,
 }, async () => {

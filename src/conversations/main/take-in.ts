@@ -61,6 +61,24 @@ export function createTakeIn(parts: StoreParts, changes: Changes) {
     tellPage(before);
   }
 
+  /**
+   * What the list and another one came from, as far as these two and the file can tell. `older` decides for each chat that
+   * both have.
+   */
+  async function commonBase(theirs: readonly Conversation[], older = olderOf): Promise<Conversation[]> {
+    const pause = pacing(clock);
+    const held = new Set(file.heldChats());
+    const ours = byId(state.convFull);
+    const base: Conversation[] = [];
+    for (const chat of theirs) {
+      const own = ours.get(chat.id);
+      const before = held.has(chat) ? chat : own && older(own, chat);
+      if (before) base.push(before);
+      await pause();
+    }
+    return base;
+  }
+
   function noteStrays({ items }: FoundList): void {
     const known = new Set(state.strays.map((stray) => JSON.stringify(stray)));
     const strays = items.map(({ value }) => value).filter((value) => !isChat(value));
@@ -80,7 +98,7 @@ export function createTakeIn(parts: StoreParts, changes: Changes) {
     deleted.takeIn();
     const theirs = foldTwins(found?.items.map(({ value }) => value).filter(isChat) ?? []);
     if (found) {
-      await join(theirs, file.chats());
+      await join(theirs, isFirst ? await commonBase(theirs) : file.chats());
       noteStrays(found);
       versions.follow(file.chats(), theirs);
     }
@@ -94,21 +112,6 @@ export function createTakeIn(parts: StoreParts, changes: Changes) {
     const isMended = found?.isDamaged && !found.isPartial;
     if (isMended || state.rebaseUnwritten || isAhead()) state.unwritten = true;
     if (isFirst && !state.rebaseUnwritten && !copies.isWaiting()) clearConvMove(context);
-  }
-
-  /** What the list and a copy came from, as far as these two and the file can tell. */
-  async function commonBase(theirs: readonly Conversation[]): Promise<Conversation[]> {
-    const pause = pacing(clock);
-    const held = new Set(file.heldChats());
-    const ours = byId(state.convFull);
-    const base: Conversation[] = [];
-    for (const chat of theirs) {
-      const own = ours.get(chat.id);
-      const older = held.has(chat) ? chat : own && olderOf(own, chat);
-      if (older) base.push(older);
-      await pause();
-    }
-    return base;
   }
 
   async function takeInCopy(copy: ConflictCopy): Promise<void> {
@@ -162,7 +165,10 @@ export function createTakeIn(parts: StoreParts, changes: Changes) {
     deleted.join(left.deletions);
     const ids = new Set(left.chats.map(({ id }) => id));
     // Behind the chats that are there, where they would have been saved.
-    await join([...state.convFull.filter(({ id }) => !ids.has(id)), ...foldTwins(left.chats)], []);
+    const chats = foldTwins(left.chats);
+    // They are what the file was to hold, so they count as the newer ones.
+    const base = await commonBase(chats, (own, chat) => olderOf(chat, own));
+    await join([...state.convFull.filter(({ id }) => !ids.has(id)), ...chats], base);
     state.unwritten = true;
   }
 

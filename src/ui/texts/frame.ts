@@ -67,8 +67,8 @@ export const FRAME_TEXTS = {
     en: 'Combine the selected chats into a NEW chat (their messages joined as one shared-context conversation)? The original chats stay open and unchanged.',
   },
   confirmDeleteAll: {
-    es: '¿Eliminar TODOS los chats permanentemente? Se borrarán todas las conversaciones de tu ordenador. Esto no se puede deshacer.',
-    en: 'Delete ALL chats permanently? Every conversation will be erased from your computer. This cannot be undone.',
+    es: '¿Eliminar TODOS los chats permanentemente? Esto no se puede deshacer.',
+    en: 'Delete ALL chats permanently? This cannot be undone.',
   },
 
   // Workspaces

@@ -23,10 +23,18 @@ test('after the loss of the vault’s key a new one begins as the guide says, an
   const received = { db: 'hunter2' };
   expect(Object.values(first.values())).toEqual([{ own: 'x' }, received]);
 
-  for (const name of fs.readdirSync(world.profile)) if (name.startsWith('.zuv-')) fs.rmSync(join(world.profile, name));
-  expect(await openVaultShares(eva, world).set('new', 'y')).toMatchObject({ ok: false });
+  first.secrets.migrateCryptoStores();
+  // As a version left it that kept the vault there.
+  fs.copyFileSync(join(dirname(file), 'vault-shares.json'), join(world.profile, 'vault-shares.json'));
+  fs.rmSync(join(world.profile, '.zuv-keyseed'));
+  const isRefused = async () => expect(await openVaultShares(eva, world).set('new', 'y')).toMatchObject({ ok: false });
+  await isRefused();
   for (const name of ['vault.enc', '.vault-data-initialized', 'vault-shares.json', 'vault-shares.json.bak']) {
     fs.renameSync(join(dirname(file), name), join(world.folder, name));
+  }
+  for (const name of ['.zuv-keyseed.initialized', '.zuv-crypto-v1', 'vault-shares.json']) {
+    await isRefused();
+    fs.renameSync(join(world.profile, name), join(world.folder, `profile-${name}`));
   }
   const next = openVaultShares(eva, world);
   expect(await next.set('new', 'y')).toEqual({ ok: true });
