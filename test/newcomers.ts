@@ -24,6 +24,8 @@ export function openInstallation(...own: string[]) {
     workspaces: [] as Workspace[],
     /** What each workspace has brought, by its id; null while its folder is away. Others bring nothing. */
     brought: {} as Record<string, Partial<Brought> | null>,
+    /** The ids of those that were decided about before their data root was copied. */
+    copied: [] as string[],
     isScreenFree: true,
     /** The profile takes what it is given. */
     isWritable: true,
@@ -51,6 +53,7 @@ export function openInstallation(...own: string[]) {
               return {
                 id,
                 ...(clean.has(id) && { isClean: true as const }),
+                ...(state.copied.includes(id) && { isCopied: true as const }),
                 ...(refused.includes(id) && { isRefused: true as const }),
                 ...(brought !== null && { brought: { commands: [], servers: [], skills: [], places: [], ...brought } }),
               };

@@ -57,6 +57,10 @@ export interface Newcomer {
    * servers alone.
    */
   isClean?: true;
+  /**
+   * Its data root was copied, and the user has decided about the original: here only what was unfinished waits for him.
+   */
+  isCopied?: true;
 }
 
 export interface PickedFolder {
@@ -97,8 +101,11 @@ export interface PurgeOptions {
   otros?: string[];
 }
 
-/** The answer to a purge. `movida`: the folder has left its place, even when a later step failed. */
-export type PurgeAnswer = Answer & { movida?: true };
+/**
+ * The answer to a purge. `movida`: the folder has left its place, even when a later step failed. `aMedias`: it is still
+ * there, and some of its files may be gone for good.
+ */
+export type PurgeAnswer = Answer & { movida?: true; aMedias?: true };
 
 export interface ExportRequest {
   /** Every key of page storage with its text. */

@@ -10,6 +10,7 @@ import type { BoardOutline } from '../outline.ts';
 import { crearAlmacenKanban } from './store/index.ts';
 import { openThread } from './thread/client.ts';
 import { type Call, createAnswerer, type Questions, type Reply } from './thread/questions.ts';
+import type { StoreFolder } from './thread/worker.ts';
 
 export type BoardRead = { ok: true; value: BoardOutline | null } | { ok: false; value?: undefined };
 
@@ -41,8 +42,7 @@ export interface BoardFolder {
   onFilesTouched(): void;
 }
 
-interface OpenStore {
-  dir: string;
+interface OpenStore extends StoreFolder {
   ask(call: Call, args: unknown[]): Promise<Reply | undefined>;
   settled(): Promise<void>;
   watcher?: FSWatcher;
@@ -53,26 +53,30 @@ interface OpenStore {
 /** `answererFor` serves where the store has no thread of its own. */
 export function createBoardFolder(context: MainContext, answererFor = createAnswerer): BoardFolder {
   const { fs, platform, clock, folders } = context.services;
+  const options = { fs, platform, now: clock.now };
   const rootAnswers = () => rootIsThere(context);
-  /** Where the last save is kept, apart for each data root: another one's board must not take its place. */
-  const lastSaveOf = (dir: string) => join(context.profile, `kanban-${sha256Hex(dir).slice(0, 12)}.json`);
-  const optionsFor = (dir: string) => ({ fs, platform, dir, lastSave: lastSaveOf(dir), now: clock.now });
+  const lastSaveNamed = (name: string) => join(context.profile, `kanban-${sha256Hex(name).slice(0, 12)}.json`);
+  /** The last save is kept apart for each data root, wherever that lies. Earlier versions named it by the root's path. */
+  const placesOf = (dir: string): StoreFolder => ({
+    dir,
+    ...(dataRoot.rootId && { lastSave: lastSaveNamed(dataRoot.rootId), formerLastSave: lastSaveNamed(dir) }),
+  });
   let open: OpenStore | undefined;
 
   /**
    * Opens the store of a folder. Only a built application has the thread's script. Anything else keeps the store in its
    * own thread.
    */
-  function openStore(dir: string): OpenStore {
+  function openStore(places: StoreFolder): OpenStore {
     const script = join(folders.application, 'board-store.cjs');
     if (!fs.existsSync(script)) {
-      const answer = answererFor(optionsFor(dir));
-      return { dir, ask: async (call, args) => answer(call, args), settled: async () => {} };
+      const answer = answererFor({ ...options, ...places });
+      return { ...places, ask: async (call, args) => answer(call, args), settled: async () => {} };
     }
-    const { ask, settled } = openThread(script, { dir, lastSave: lastSaveOf(dir) }, (failure) => {
+    const { ask, settled } = openThread(script, places, (failure) => {
       context.logError(`board store ended: ${messageOf(failure)}`);
     });
-    return { dir, ask: (call, args) => ask(rootAnswers, call, args), settled };
+    return { ...places, ask: (call, args) => ask(rootAnswers, call, args), settled };
   }
 
   function watch(dir: string): FSWatcher {
@@ -98,12 +102,13 @@ export function createBoardFolder(context: MainContext, answererFor = createAnsw
       unwatch();
       return undefined;
     }
-    const dir = zuvPaths(dataRoot.zuvRootPath).data;
-    if (open?.dir !== dir) {
+    const places = placesOf(zuvPaths(dataRoot.zuvRootPath).data);
+    // A copied root gets an id of its own while it is being opened.
+    if (open?.dir !== places.dir || open.lastSave !== places.lastSave) {
       unwatch();
-      open = openStore(dir);
+      open = openStore(places);
     }
-    open.watcher ??= attempt(() => watch(dir));
+    open.watcher ??= attempt(() => watch(places.dir));
     return open;
   }
 
@@ -137,7 +142,7 @@ export function createBoardFolder(context: MainContext, answererFor = createAnsw
     },
     unlist(deleted) {
       const dir = currentStore()?.dir;
-      return dir === undefined ? undefined : crearAlmacenKanban(optionsFor(dir)).unlist(deleted);
+      return dir === undefined ? undefined : crearAlmacenKanban({ ...options, ...placesOf(dir) }).unlist(deleted);
     },
     purged: new Set(),
     registerIsNew: false,

@@ -104,8 +104,18 @@ export interface SendOptions {
 export interface OlderCopy {
   /** All of it was known here once. Else the board gains the cards that only the copy has. */
   isKnown: boolean;
-  /** This copy has not come before. */
-  isNew: boolean;
+  hash?: string;
+}
+
+/** What became of an older copy. */
+export interface KeptCopy {
+  hadCards: boolean;
+  /** What else was different there is a step of Undo. */
+  isInUndo: boolean;
+  /** That step comes right after the one with what was deleted: there are no others. */
+  isNextInUndo: boolean;
+  /** The names of what was deleted since, when the user has not been told of it. */
+  deleted: string[];
 }
 
 /**
@@ -133,17 +143,10 @@ export interface Adoption {
   kbUneConflicto(document: StoredBoardDocument, gen: number, hash?: string, meeting?: Meeting): boolean;
   /**
    * Keeps the page's board when the folder holds an older copy of this very document. What was deleted since is the
-   * newest step of Undo; with `isInUndo`, what else was different there is the one before. Generation, notice and
-   * sending are up to the caller.
+   * newest step of Undo if the user is told of it now. Anything else of the copy lies below his own steps, which he may
+   * be about to undo. Generation, notice and sending are up to the caller.
    */
-  kbGuardaCopiaAntigua(
-    document: StoredBoardDocument,
-    copy: OlderCopy,
-  ): {
-    hadCards: boolean;
-    isInUndo: boolean;
-    deleted: { id: string; name: string }[];
-  };
+  kbGuardaCopiaAntigua(document: StoredBoardDocument, copy: OlderCopy): KeptCopy;
   /** Whether another computer has started the card while this page was open, and sees to it. */
   isRunElsewhere(card: KanbanCard): boolean;
 }
@@ -153,8 +156,11 @@ export interface Undo {
   kbUndoLast(): boolean;
   /** Adds a step, and keeps the ring within its limits. */
   pushUndo(photo: string): void;
-  /** Adds a step for work that gave way. It merges into the board of then, and is kept outside memory, too. */
-  pushMergePhoto(photo: string): void;
+  /**
+   * Adds a step for work that gave way, as the newest one unless `place` tells its index. It merges into the board of
+   * then, and is kept outside memory, too.
+   */
+  pushMergePhoto(photo: string, place?: number): void;
   /** Keeps a photo outside memory for 48 hours. False when no place took it. */
   kbGuardaRecuerdo(photo: string): boolean;
   /** Makes the photos that are kept there the newest steps. */

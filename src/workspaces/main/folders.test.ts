@@ -1,12 +1,14 @@
 import * as fs from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { testContext } from '../../../test/context.ts';
 import { setDesk } from '../../../test/desk.ts';
 import { systemError, watchedFs } from '../../../test/faults.ts';
 import { put } from '../../../test/files.ts';
 import { useRoot } from '../../../test/profile.ts';
 import { createWorld, type World } from '../../../test/world.ts';
+import type { FileSystem } from '../../base/main/services.ts';
+import { waits } from '../waits.ts';
 import { registerFolders } from './folders.ts';
 import { dataRoot } from './root.ts';
 
@@ -42,7 +44,7 @@ async function startWith(world: World, from = '') {
   return context;
 }
 
-test.each(['stays', 'moves too'])(
+test.each(['stays', 'moves too', 'has moved before'])(
   'a folder that is renamed between two starts is found again, although it was never opened; the data root %s',
   async (how) => {
     const world = createWorld();
@@ -52,12 +54,30 @@ test.each(['stays', 'moves too'])(
     const memory = join(world.profile, 'folder-inodes.json');
     await expect.poll(() => fs.existsSync(memory)).toBe(true);
     if (root !== before) fs.renameSync(before, root);
+    const after = { ...world, root };
+    if (how === 'has moved before') {
+      setDesk(after, { uno: [], dos: [] });
+      await startWith(after, before);
+      await expect.poll(() => fs.readFileSync(memory, 'utf8')).toContain(join(root, 'dos'));
+    }
     fs.renameSync(join(root, 'dos'), join(root, 'tres'));
-    const next = await startWith({ ...world, root }, root === before ? '' : before);
+    const next = await startWith(after, how === 'moves too' ? before : '');
     const answer = await next.invoke('ws:resolve', join(root, 'dos'));
     expect(answer).toEqual({ ok: true, folder: join(root, 'tres'), renamed: true });
   },
 );
+
+test('a start looks at one folder only of a drive that does not answer', async () => {
+  const stat = vi.fn(() => new Promise(() => {}));
+  const silent = { ...fs, promises: { ...fs.promises, stat } } as unknown as FileSystem;
+  const context = testContext({ services: { fs: silent } });
+  setDesk(context.world, { uno: [], dos: [] });
+  useRoot(context);
+  registerFolders(context);
+  await expect.poll(() => stat).toHaveBeenCalled();
+  for (const _look of [1, 2]) await context.clock.advance(waits.newcomerLook);
+  expect(stat).toHaveBeenCalledOnce();
+});
 
 test.each<[string, (ino: number, birth: number) => object, boolean]>([
   ['a bare number of an older version', (ino) => ({ gone: ino }), true],

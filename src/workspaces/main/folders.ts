@@ -78,12 +78,14 @@ export function registerFolders(context: MainContext): void {
     const read = readFileBounded(fs, file, MEMORY_CAP);
     const text = read.ok ? read.text : '';
     // A folder may have been renamed together with the data root.
-    const rebase = createRebase(dataRoot.zuvRootMovedFrom, dataRoot.zuvRootPath ?? '');
+    const rebased = createRebase(dataRoot.zuvRootMovedFrom, dataRoot.zuvRootPath ?? '')?.(text) ?? text;
     const memory = new Map<string, Identity>();
-    for (const [path, value] of Object.entries(recordOf(parseJson(rebase?.(text) ?? text)))) {
+    for (const [path, value] of Object.entries(recordOf(parseJson(rebased)))) {
       const identity = identityFrom(value);
       if (identity) memory.set(path, identity);
     }
+    // The next start does not know of the move any more.
+    if (rebased !== text) save(memory);
     return memory;
   }
 
@@ -160,7 +162,9 @@ export function registerFolders(context: MainContext): void {
       if (!isWithinReach(context, folder)) continue;
       // Off the main loop: one outside the data root may lie on a drive that does not answer.
       const look = attemptAsync(() => fs.promises.stat(folder));
-      const status = await within(clock, waits.newcomerLook, look, undefined);
+      const status = await within(clock, waits.newcomerLook, look, null);
+      // Few looks can hang before nothing else in the application can read a file.
+      if (status === null) break;
       if (status?.isDirectory() && context.known.mayWorkIn(folder)) found.push([folder, status]);
     }
     if (found.length === 0) return;

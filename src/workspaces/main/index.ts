@@ -2,6 +2,7 @@ import type { MainContext } from '../../bridge/main/context.ts';
 import { registerKeptStates } from './kept-states.ts';
 import { finishUiMove } from './moves.ts';
 import { watchRoot } from './presence.ts';
+import { countUses } from './put-back.ts';
 import { dataRoot, type RootPorts } from './root.ts';
 
 export { assignZuvRoot, canHoldData, getZuvRoot } from './adopt.ts';
@@ -39,4 +40,5 @@ export function register(context: MainContext, ports: RootPorts): void {
   registry.handleSync('zuv:root-rebased', () => finishUiMove(context, ports));
   registerKeptStates(context);
   watchRoot(context);
+  countUses(context);
 }

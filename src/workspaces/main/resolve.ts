@@ -65,7 +65,9 @@ function followMovedRoot(context: MainContext, lost: LostRoot): Resolved | undef
   const [root] = found;
   if (!root) return undefined;
   if (found.length > 1 || !isKnownFolder(context, root)) {
-    lost.found = found.map((folder) => describeRoot(context.services.fs, folder));
+    // A copy may have the same chats. Of two equals, the first is offered.
+    const likely = found.find((folder) => isKnownFolder(context, folder)) ?? root;
+    lost.found = [...new Set([likely, ...found])].map((folder) => describeRoot(context.services.fs, folder));
     return undefined;
   }
   // The notes go first: once the pointer is rewritten, nothing else remembers the old root.

@@ -27,7 +27,8 @@ function setUp(options?: Parameters<typeof testContext>[0]) {
     chooseLocalRoot: vi.fn<RootPorts['chooseLocalRoot']>(),
   };
   const pickFolder = vi.spyOn(context.shell.dialogs, 'pickFolder').mockResolvedValue(null);
-  register(context, ports);
+  // Its page never comes, so nothing counts the uses of a root.
+  register({ ...context, pageLoaded: new Promise(() => {}) }, ports);
   const start = (preset: RootPreset = {}) => resolveDataRoot(context, ports, preset);
   return { context, ports, pickFolder, start, ...context.world };
 }

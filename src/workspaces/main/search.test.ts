@@ -61,11 +61,11 @@ describe('a root that was moved and has a backup', () => {
     register(context, ports);
     const start = () => resolveDataRoot(context, ports, {});
 
-    async function move(): Promise<void> {
+    async function move(lastChat = Date.UTC(2026, 5, 9, 12)): Promise<void> {
       await start();
       put(root, { '.zuv/conversations.json': chats(Date.UTC(2026, 4, 1, 12)) });
       fs.cpSync(root, join(home, backup), { recursive: true });
-      put(root, { '.zuv/conversations.json': chats(Date.UTC(2026, 5, 9, 12)) });
+      put(root, { '.zuv/conversations.json': chats(lastChat) });
       fs.mkdirSync(dirname(join(folder, moved)), { recursive: true });
       fs.renameSync(root, join(folder, moved));
     }
@@ -85,6 +85,15 @@ describe('a root that was moved and has a backup', () => {
     ]);
     expect(pickFolder.mock.lastCall).toMatchObject([{ defaultPath: moved }]);
     expect(dataRoot.zuvRootMovedFrom).not.toBe('');
+  });
+
+  test('is offered before a backup with the same chats', async () => {
+    const { start, move, pickFolder, home } = setUp('Documents/A copy', 'home/Documents/Work/Telvano');
+    const moved = join(home, 'Documents/Work/Telvano');
+    await move(Date.UTC(2026, 4, 1, 12));
+    pickFolder.mockResolvedValue(moved);
+    await start();
+    expect(pickFolder.mock.lastCall).toMatchObject([{ defaultPath: moved }]);
   });
 
   test('is not replaced by that backup when it went where nobody looks', async () => {

@@ -10,7 +10,7 @@ import type { Brought } from '../channels.ts';
 import { workspacesOn } from '../folder-moves.ts';
 import { listed } from '../list.ts';
 import { waits } from '../waits.ts';
-import { bringingOf, questionAbout, questionAboutNews } from './question.ts';
+import { bringingOf, questionAbout, questionAboutCopy, questionAboutNews } from './question.ts';
 import type { Companions, NewcomerPorts, Newcomers, Undecided } from './records.ts';
 
 /** The key of an earlier version's list: the workspaces whose loops nobody had to be asked about any more. */
@@ -24,13 +24,15 @@ const ASKED_LATER = `Te lo preguntaré al volver a abrir ${APP_NAME}. Hasta ento
 const ROOT_FIRST = `Funcionará cuando permitas también la carpeta raíz de datos: te lo preguntaré al volver a abrir ${APP_NAME}.`;
 const NOT_KEPT = `⚠ No he podido guardar tu respuesta: te lo preguntaré otra vez al volver a abrir ${APP_NAME}.`;
 
+/** What is asked about, in this order. `news` has reached folders in use, which brought nothing when they came. */
+const KINDS = ['stranger', 'copied', 'news'] as const;
+
 interface Visitor {
   id: string;
   brought: Brought;
   /** What else came with it, in plain words. Undefined while some kind cannot tell yet. */
   others?: string[];
-  /** It brought nothing when it came, and is in use. */
-  isClean: boolean;
+  kind: (typeof KINDS)[number];
 }
 
 const runsSomething = ({ commands, servers }: Brought) => commands.length + servers.length > 0;
@@ -120,16 +122,21 @@ export function createNewcomers(ports: NewcomerPorts): Newcomers {
     if (workspaces.length > 0 && !(await decide(workspaces, false))?.ok) ports.toast(NOT_KEPT);
   }
 
-  async function ask(visitors: Visitor[]): Promise<void> {
+  async function ask(kind: Visitor['kind'], visitors: Visitor[]): Promise<void> {
     const ids = visitors.map(({ id }) => id);
     const nameOf = (id: string) => listed(ports.workspaces(), id)?.name ?? ROOT_NAME;
     const about = visitors.map(({ id, brought, others = [] }) =>
       bringingOf(nameOf(id), brought, others, visitors.length),
     );
     const withSettings = visitors.some(({ brought }) => runsSomething(brought));
-    const question = visitors.some(({ isClean }) => isClean)
-      ? questionAboutNews(about, ids.includes(ROOT), withSettings)
-      : questionAbout(about, ids.includes(ROOT));
+    const withRoot = ids.includes(ROOT);
+    const hasWork = visitors.some(({ id, others }) => id === ROOT && others?.length);
+    const questions = {
+      stranger: () => questionAbout(about, withRoot, hasWork),
+      copied: () => questionAboutCopy(about),
+      news: () => questionAboutNews(about, withRoot, withSettings),
+    };
+    const question = questions[kind]();
     isAsking = true;
     const answer = await attemptAsync(() => ports.ask(question));
     isAsking = false;
@@ -171,26 +178,27 @@ export function createNewcomers(ports: NewcomerPorts): Newcomers {
 
     for (const { id, isRefused } of newcomers) if (isRefused) refused.add(id);
     const open = newcomers.filter(({ id }) => ![trusted, refused, answered].some((ids) => ids.has(id)));
-    const visitors = open.flatMap(({ id, brought }) => {
+    const visitors = open.flatMap(({ id, brought, isClean, isCopied }): Visitor[] => {
       if (!brought) return [];
-      const isClean = clean.includes(id);
       const isSearched = !isClean || reached.has(id) || runsSomething(brought);
-      return { id, brought, others: isSearched ? describe(id) : [], isClean };
+      const others = isSearched ? describe(id) : [];
+      return [{ id, brought, others, kind: isClean ? 'news' : isCopied ? 'copied' : 'stranger' }];
     });
-    const harmless = visitors.filter((visitor) => bringsNothing(visitor) && !visitor.isClean).map(({ id }) => id);
+    const harmless = visitors.filter((one) => bringsNothing(one) && one.kind !== 'news').map(({ id }) => id);
     if (harmless.length > 0) void decide(harmless, null);
     linkAnew(harmless);
     letIn(harmless);
-    isRootNew = newcomers.some(({ id }) => id === ROOT && ![...clean, ...harmless].includes(id));
+    isRootNew = newcomers.some(({ id, isCopied }) => id === ROOT && !isCopied && ![...clean, ...harmless].includes(id));
 
     const others = visitors.filter((visitor) => !bringsNothing(visitor));
     undecided = others.map(({ id }) => id);
     isAllTold = others.every((visitor) => visitor.others);
     if (others.length > 0 && !(mayAsk && !isAsking && isAllTold)) return lookIn(waits.newcomers);
     if (open.length > visitors.length) lookIn(waits.newcomersAway);
-    const strangers = others.filter(({ isClean }) => !isClean);
-    if (strangers.length > 0 && strangers.length < others.length) lookIn(waits.newcomers);
-    if (others.length > 0) await ask(strangers.length > 0 ? strangers : others);
+    const kind = KINDS.find((kind) => others.some((visitor) => visitor.kind === kind));
+    const first = others.filter((visitor) => visitor.kind === kind);
+    if (first.length < others.length) lookIn(waits.newcomers);
+    if (kind) await ask(kind, first);
   }
 
   return {

@@ -270,3 +270,28 @@ test('a run that meets something before the list is loaded makes no meeting of i
   await clock.advance(0);
   expect(log[0]).toBe('known before: a');
 });
+
+test.each(['yes', 'no'] as const)(
+  'in a copy of the own data root, what was unfinished waits for a question of its own (%s)',
+  async (word) => {
+    const { state, start } = openInstallation();
+    state.workspaces = [space('a'), space('plain'), space('stranger')];
+    state.copied = ['', 'a', 'plain'];
+    state.brought = { stranger: HOOK };
+    const { newcomers, clock, questions, log } = start();
+    newcomers.add(companions(log, { root: ['Un chat'], a: ['Un bucle activo'] }).kind);
+    newcomers.meet();
+    await clock.advance(MINUTE);
+    expect([null, '/data/a', '/data/plain'].map(newcomers.isKnown)).toEqual([false, false, true]);
+    await questions[0]?.answer('yes');
+    await clock.advance(MINUTE);
+    expect(questions.map(({ about }) => about)).toEqual([
+      ['stranger: Comando: ./hook.sh'],
+      ['Carpeta raíz de datos: Un chat', 'a: Un bucle activo'],
+    ]);
+    expect(questions[1]?.text).toContain('es una copia');
+    log.length = 0;
+    await questions[1]?.answer(word);
+    expect(log).toContain(word === 'yes' ? 'welcome: root,a' : 'off: root,a');
+  },
+);

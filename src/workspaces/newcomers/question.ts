@@ -28,6 +28,10 @@ const MAY_NEWS =
 const ELSE_AS_BEFORE = 'Si dices que no, todo lo demás sigue como hasta ahora.';
 const WITHOUT_SETTINGS =
   'Mientras no lo permitas, tampoco valen los permisos ni las skills del proyecto; todo lo demás sigue como hasta ahora.';
+const WORK_GOES_ON =
+  'Si dices que sí, sigue también lo que estaba en marcha, aunque ya se haya terminado en la carpeta original.';
+const IN_COPY =
+  'Esta carpeta de datos es una copia, y esto estaba en marcha cuando se hizo. Puede que ya esté terminado. ¿Permites que siga aquí?\n\nSi dices que no, queda parado. Para seguir con algo, escribe «continúa» en su chat, pulsa ▶ en su tarjeta o enciende su bucle.';
 const SWITCH_ON = 'Los bucles quedan apagados, y puedes encenderlos cuando quieras.';
 const ROOT_AGAIN = 'Sobre la carpeta raíz de datos volveré a preguntar en el próximo inicio.';
 
@@ -63,9 +67,14 @@ function waysBack(about: Detailed[], withRoot: boolean): string[] {
   return [...(isRootAlone ? [] : [WAY_BACK]), ...(withRoot ? [ROOT_AGAIN] : [])];
 }
 
-export function questionAbout(about: Detailed[], withRoot: boolean): NewcomerQuestion {
-  return { about, text: `${MAY_IT}\n\n${[WITHOUT, ...waysBack(about, withRoot)].join(' ')}` };
+/** `hasWork`: something is unfinished in the data root itself, which may be an export copy of the user's own. */
+export function questionAbout(about: Detailed[], withRoot: boolean, hasWork: boolean): NewcomerQuestion {
+  const lines = [...(hasWork ? [WORK_GOES_ON] : []), WITHOUT, ...waysBack(about, withRoot)];
+  return { about, text: `${MAY_IT}\n\n${lines.join(' ')}` };
 }
+
+/** The question about what was unfinished in the user's own data root when he copied it. */
+export const questionAboutCopy = (about: Detailed[]): NewcomerQuestion => ({ about, text: IN_COPY });
 
 /**
  * The question about what has reached folders that brought nothing. `withSettings`: there is more than loops, and

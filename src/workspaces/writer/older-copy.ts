@@ -6,13 +6,14 @@ import { type KeyValueStorage, readStored, writeStored } from '../../base/storag
 import { linesFor, shortName } from '../../ui/names.ts';
 
 const TOLD = 'copiasContadas';
-const MOST_TOLD = 1000;
+/** Room for all that was ever on a large board. */
+const MOST_TOLD = 5000;
 const MOST_NAMES = 6;
 
 /** Whether there is something among these that he was not told of. From now on he was: the same file may come over and over. */
 export function isNews(storage: KeyValueStorage, ids: string[]): boolean {
-  const told = parseJsonList(readStored(storage, TOLD)) ?? [];
-  const news = ids.filter((id) => !told.includes(id));
+  const told = new Set<unknown>(parseJsonList(readStored(storage, TOLD)));
+  const news = ids.filter((id) => !told.has(id));
   if (news.length > 0) writeStored(storage, TOLD, JSON.stringify([...told, ...news].slice(-MOST_TOLD)));
   return news.length > 0;
 }

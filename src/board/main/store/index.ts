@@ -28,6 +28,8 @@ export interface KanbanStoreOptions extends Pick<Services, 'fs' | 'platform'> {
   kbMax?: number;
   /** Where the page's last save of the board stays for the next start, out of every sync client's reach. */
   lastSave?: string;
+  /** Where an earlier version may have left it, or that of another board. */
+  formerLastSave?: string;
   /** Receives every board that a load takes. What it throws is ignored. */
   alCargar?(value: StoredBoardDocument | null): void;
 }
@@ -83,7 +85,11 @@ export function crearAlmacenKanban(options: KanbanStoreOptions): KanbanStore {
 
   const board = keep(tablero, idsBase);
   const layout = keep(ui, idsEspacios);
-  const { load, ...boardSide } = createBoardSide(board, { fs, path: options.lastSave, kbMax }, alCargar);
+  const { load, ...boardSide } = createBoardSide(
+    board,
+    { fs, path: options.lastSave, former: options.formerLastSave, kbMax },
+    alCargar,
+  );
   const { loadUi, saveUi } = createLayoutSide(layout);
   const purge = createPhotoPurge(photos, {
     ultimo: () => ultimo(board),

@@ -43,6 +43,8 @@ export interface Kept<T> {
   base?: Base;
   /** When a copy was first found unreadable. */
   inciertoDesde?: number;
+  /** The last document that was known when both copies were given up, until there is one again. */
+  sustituto?: Stored<T>;
   /** The last generation that the page did not build: a merge, or a document from outside. An accepted save clears it. */
   fusionGen?: number;
   /** When a merge last failed, or left a copy behind. */
@@ -98,7 +100,7 @@ function remember<T>(kept: Kept<T>, stored: Stored<T>): Stored<T> {
 export function take<T>(kept: Kept<T>, { gen, value, content, huella, linaje }: Read<T>): Stored<T> {
   const stored = { gen, value, hash: sha256Hex(content), bytes: content.length, huella, linaje };
   if (kept.last && !sameContent(kept.last, stored)) kept.fusionGen = Math.max(kept.fusionGen ?? 0, gen);
-  kept.inciertoDesde = undefined;
+  Object.assign(kept, { inciertoDesde: undefined, sustituto: undefined });
   return remember(kept, stored);
 }
 
@@ -126,8 +128,9 @@ export function write<T>(
 }
 
 /** Gives both copies the winner's value under its own generation. A failure changes nothing; the next load tries again. */
-export function repair<T>(kept: Kept<T>, read: Read<T>, { gen, value, hash }: Stored<T>): void {
-  if (value === null) return;
+export function repair<T>(kept: Kept<T>, read: Read<T>, { gen, value, hash }: Stored<T>): Answer<object> {
+  if (value === null) return { ok: true };
   const written = write(kept, read, { gen, value, sinTope: true, base: kept.base ?? statedBase(read) });
   if (written.ok && written.hash !== hash) kept.hashIgual = { gen, de: hash, a: written.hash };
+  return written;
 }

@@ -73,17 +73,26 @@ function giveUpOn<T>(kept: Kept<T>, faults: Fault[]): boolean {
   return true;
 }
 
-/**
- * Goes on without a readable copy: from this computer's last save. Without one the document is a new one, and nothing is
- * written before somebody saves. False while the copies may come back.
- */
-function beginAgain<T>(kept: Kept<T>, { faults }: NotReadable, last: Stored<T> | undefined): boolean {
+const lastKnown = <T>(kept: Kept<T>, rules: LoadRules<T>) => (kept.last?.value ? kept.last : rules.lastSave?.());
+
+/** Goes on without a readable copy. False while the copies may come back. */
+function giveUpOnBoth<T>(kept: Kept<T>, rules: LoadRules<T>, { faults }: NotReadable): boolean {
+  const last = lastKnown(kept, rules);
   if (!giveUpOn(kept, faults)) return false;
-  const read = readNow(kept);
-  if (!read.ok || read.value) return true;
-  kept.base = baseAt(kept, last ?? read);
-  if (last) repair(kept, { ...read, gen: last.gen, value: last.value, linaje: last.linaje }, last);
+  kept.sustituto = last;
+  kept.base = baseAt(kept, last ?? { gen: 0, value: null });
   return true;
+}
+
+/**
+ * Has this computer's last save take the place of a document that is gone, also when the run that gave it up was cut short.
+ * Undefined without a last save: the document is a new one, and nothing is written before somebody saves.
+ */
+function beginAgain<T>(kept: Kept<T>, rules: LoadRules<T>, read: Read<T>): Outcome<T> | undefined {
+  const last = kept.sustituto ?? rules.lastSave?.();
+  if (!last?.value) return undefined;
+  const written = repair(kept, { ...read, gen: last.gen, value: last.value, linaje: last.linaje }, last);
+  return written.ok ? load(kept, rules) : readOnly(kept, written.error, last);
 }
 
 /** Saves the bytes of a losing or corrupt copy before a write goes over them. True when there is no such copy. */
@@ -172,10 +181,11 @@ function recoverCopies<T>(kept: Kept<T>, rules: LoadRules<T>, read: Read<T>): bo
 export function load<T>(kept: Kept<T>, rules: LoadRules<T>): Outcome<T> {
   const read = readNow(kept);
   if (!read.ok) {
-    const last = kept.last?.value ? kept.last : rules.lastSave?.();
-    if (beginAgain(kept, read, last)) return load(kept, rules);
-    return readOnly(kept, reasonOf(read), kept.document.rescata()[0] ?? last);
+    if (giveUpOnBoth(kept, rules, read)) return load(kept, rules);
+    return readOnly(kept, reasonOf(read), kept.document.rescata()[0] ?? lastKnown(kept, rules));
   }
+  const begun = read.value || read.incierto ? undefined : beginAgain(kept, rules, read);
+  if (begun) return begun;
   followBase(kept, read);
   if (read.incierto) {
     if (!giveUpOn(kept, [read.incierto])) return readOnly(kept, UNREADABLE_COPY, read);

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { BOARD, board, storeFolder } from '../../../../test/board-store.ts';
+import { MINUTE } from '../../../base/durations.ts';
 import type { SaveBase } from '../../../workspaces/stored.ts';
 import { descend } from '../../lineage.ts';
 
@@ -23,6 +24,22 @@ test.each(['the last save', 'an older file'])(
     expect(next.news(base)?.meeting).toMatchObject({ isOlder: true, verdicts: { 'title:a': 'ours' } });
   },
 );
+
+test('a save that is cut short, or finds no room, while damaged files give way to the last one loses no board', () => {
+  const folder = storeFolder();
+  const open = () => folder.open({ lastSave: join(folder.profile, 'last.json') });
+  const copies = [BOARD, `${BOARD}.bak`];
+  open().save({ value: board(['a']) });
+  for (const copy of copies) folder.putText(copy, 'torn');
+  const store = open();
+  store.load();
+  folder.now += 11 * MINUTE;
+  folder.refuse('writeFile', [`${BOARD}.tmp`, `${BOARD}.bak.tmp`], 'ENOSPC');
+  expect(store.load()).toMatchObject({ ok: false, readOnly: true, value: board(['a']) });
+  expect(folder.names().filter((name) => copies.includes(name))).toEqual([]);
+  folder.heal();
+  expect(open().load()).toMatchObject({ ok: true, value: board(['a']) });
+});
 
 test('however often another program writes, the store keeps none of the boards in between', () => {
   const folder = storeFolder();

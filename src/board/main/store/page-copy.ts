@@ -37,10 +37,12 @@ export interface LastSaveFile {
   fs: FileSystem;
   /** Undefined: nothing outlives the process. */
   path?: string;
+  /** Where an earlier version may have left it, or that of another board. */
+  former?: string;
   kbMax: number;
 }
 
-export function createPageCopy(kept: Kept<Board>, { fs, path, kbMax }: LastSaveFile) {
+export function createPageCopy(kept: Kept<Board>, { fs, path, former, kbMax }: LastSaveFile) {
   let writer = '';
   let saves = 0;
   /** The page's last save, or what it began with. */
@@ -67,12 +69,23 @@ export function createPageCopy(kept: Kept<Board>, { fs, path, kbMax }: LastSaveF
   function readLastSave(stored: Stored<Board>): void {
     if (isRead || !path) return;
     isRead = true;
-    const bytes = readBytes(fs, path, readCapOf(kbMax));
-    if (bytes.kind !== 'bytes') return;
+    own = heldIn(path, stored) ?? (former === undefined ? undefined : takeFormer(former, path, stored));
+  }
+
+  function heldIn(file: string, stored: Stored<Board>): Held | undefined {
+    const bytes = readBytes(fs, file, readCapOf(kbMax));
+    if (bytes.kind !== 'bytes') return undefined;
     const hash = sha256Hex(bytes.content);
-    const copy = hash === stored.hash ? undefined : readCopy(fs, path, readCapOf(kbMax), validaTablero);
-    if (!copy) own = hold(stored);
-    else if (copy.kind === 'document') own = hold({ ...copy, hash });
+    const copy = hash === stored.hash ? stored : readCopy(fs, file, readCapOf(kbMax), validaTablero);
+    return 'kind' in copy && copy.kind !== 'document' ? undefined : hold({ ...copy, hash });
+  }
+
+  /** Takes over what an earlier version has left, unless another data root stood at this path then. */
+  function takeFormer(file: string, place: string, stored: Stored<Board>): Held | undefined {
+    const held = heldIn(file, stored);
+    if (!held || !stored.value || docsDistintos(held.value, stored.value)) return undefined;
+    attempt(() => fs.renameSync(file, place));
+    return held;
   }
 
   function keepLastSave(): void {

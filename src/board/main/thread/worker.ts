@@ -9,7 +9,7 @@ import { encode } from '../../../shell/values.ts';
 import type { KanbanStoreOptions } from '../store/index.ts';
 import { type Call, createAnswerer, type Reply } from './questions.ts';
 
-export type StoreFolder = Pick<KanbanStoreOptions, 'dir' | 'lastSave'>;
+export type StoreFolder = Pick<KanbanStoreOptions, 'dir' | 'lastSave' | 'formerLastSave'>;
 
 export interface Question {
   call: Call;

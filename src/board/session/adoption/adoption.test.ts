@@ -245,7 +245,7 @@ test('an older copy in the folder changes no card, and gives back those that onl
   expect(page.titles()).toBe('new,only there,ours,ours, too');
   expect(disk().titles).toBe(page.titles());
   expect(disk().gen).toBeGreaterThan(gen + 2);
-  expect(page.undoTitles().at(-1)).toBe('a,b');
+  expect(page.undoTitles()[0]).toBe('a,b');
 });
 
 test('a backup put back while the application was closed is one undo away, and the user is told so', async () => {

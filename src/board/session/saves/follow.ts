@@ -1,10 +1,10 @@
 // Carries out what the store's answer asks for.
 import { parseJson } from '../../../base/json.ts';
 import { t } from '../../../ui/strings.ts';
-import { isNews, named } from '../../../workspaces/writer/older-copy.ts';
+import { named } from '../../../workspaces/writer/older-copy.ts';
 import type { StoredBoardDocument } from '../../records.ts';
 import type { SendResult } from '../answer.ts';
-import type { SessionCore } from '../ports.ts';
+import type { KeptCopy, SessionCore } from '../ports.ts';
 import { keepRefused } from './cache.ts';
 import { type Change, decide, type Next, type StoreAnswer } from './decide.ts';
 import { commonGround } from './ground.ts';
@@ -17,10 +17,10 @@ const OLDER_COPY =
   'se ha detectado una copia más antigua en la carpeta; se conserva tu tablero, y la copia queda en Deshacer';
 const OLDER_WITH_MORE = 'la carpeta tenía una copia más antigua del tablero: queda en Deshacer';
 
-const deletedCardsNotice = (deleted: { name: string }[], isInUndo: boolean) =>
+const deletedCardsNotice = ({ deleted, isNextInUndo }: KeptCopy) =>
   'En la carpeta había una copia más antigua del tablero. Se conserva el tuyo. Ctrl+Z en el tablero recupera lo que ' +
-  `borraste después: ${named(deleted.map(({ name }) => name || t('kbUntitled')))}.` +
-  (isInUndo ? ' Un segundo Ctrl+Z deja además las otras tarjetas como estaban en la copia.' : '');
+  `borraste después: ${named(deleted.map((name) => name || t('kbUntitled')))}.` +
+  (isNextInUndo ? ' Un segundo Ctrl+Z deja además las otras tarjetas como estaban en la copia.' : '');
 
 type Numbered = SendResult & { gen: number };
 
@@ -55,14 +55,10 @@ export function createFollowing(core: SessionCore) {
   }
 
   function keepOlder(copy: StoredBoardDocument, { externo, hash, meeting }: Numbered): void {
-    const { hadCards, isInUndo, deleted } = parts.kbGuardaCopiaAntigua(copy, {
-      isKnown: meeting?.isOlder === true,
-      isNew: isNews(core.storage, [`copia:${hash}`]),
-    });
-    const ids = deleted.map(({ id }) => id);
-    if (isNews(core.storage, ids)) core.showNews(deletedCardsNotice(deleted, isInUndo));
-    else if (externo && isInUndo) kbAvisaCopia(core, OLDER_COPY);
-    else if (hadCards) kbAvisaCopia(core, OLDER_WITH_MORE);
+    const kept = parts.kbGuardaCopiaAntigua(copy, { isKnown: meeting?.isOlder === true, hash });
+    if (kept.deleted.length > 0) core.showNews(deletedCardsNotice(kept));
+    else if (externo && kept.isInUndo) kbAvisaCopia(core, OLDER_COPY);
+    else if (kept.hadCards) kbAvisaCopia(core, OLDER_WITH_MORE);
   }
 
   /** Takes in what the disk holds. False when the live board then has nothing that the disk lacks. */

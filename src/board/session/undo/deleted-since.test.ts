@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { type BoardPage, boardFolder } from '../../../../test/board-session.ts';
 import { BOARD } from '../../../../test/board-store.ts';
-import { DAY } from '../../../base/durations.ts';
+import { DAY, MINUTE } from '../../../base/durations.ts';
 
 const inOrder = ({ session }: BoardPage) => {
   const { boards } = session.live.KB;
@@ -151,6 +151,66 @@ test('a deleted board comes back with its columns and cards, and is shown', asyn
   expect(next.news).toEqual(told('«second»', '«Casa»'));
   next.session.kbUndoLast();
   expect([inOrder(next), next.session.live.KB.activeId]).toEqual(['first | second', 'b2']);
+});
+
+test('a late file in the middle of work: own steps are undone before what it says of other cards, and that can be undone', async () => {
+  const { clock, page, remove, restore } = await withBackup();
+  await remove(page, 'two');
+  page.cardCalled('four').content = 'written since';
+  page.session.saveKanban();
+  await clock.advance(5000);
+  page.state.kbUndo = [];
+  page.rename('one', 'renamed');
+  await clock.advance(5000);
+  restore();
+  page.session.onOutsideWrite();
+  await clock.advance(5000);
+  expect(page.news).toEqual([expect.stringMatching(/después: «two»\.$/)]);
+  const steps = ['one', 'two', 'three'].map(() => {
+    page.session.kbUndoLast();
+    return [inOrder(page), page.cardCalled('four').content];
+  });
+  expect(steps).toEqual([
+    ['renamed,two,three,four', 'written since'],
+    ['one,two,three,four', 'written since'],
+    ['one,two,three,four', ''],
+  ]);
+  page.session.kbUndoLast();
+  expect([inOrder(page), page.cardCalled('four').content]).toEqual(steps[1]);
+});
+
+test('an old copy without a past brings back no card that is at work', async () => {
+  const { clock, folder, page, remove, restart } = await withBackup();
+  const { _zuvTgLinaje: _past, ...old } = JSON.parse(folder.text(BOARD));
+  await remove(page, 'two');
+  Object.assign(page.session.live.KB, { tombstones: {}, purgadas: {} });
+  page.state._kbPurgadas = new Map();
+  page.session.saveKanban();
+  await clock.advance(5000);
+  const next = await restart(page, () => {
+    for (const copy of [BOARD, `${BOARD}.bak`]) folder.putText(copy, JSON.stringify(old));
+  });
+  expect(next.cardCalled('two')).toMatchObject({ runState: 'idle', content: 'words' });
+});
+
+test('however much was deleted, a late file is told of once', async () => {
+  const { clock, folder, openPage } = boardFolder();
+  const page = openPage();
+  page.add(Array.from({ length: 1200 }, (_, at) => `card ${at}`));
+  await clock.advance(5000);
+  const late = folder.text(BOARD);
+  const { KB } = page.session.live;
+  const [board] = KB.boards;
+  KB.tombstones = Object.fromEntries(Object.keys(board?.cards ?? {}).map((id) => [id, clock.now()]));
+  Object.assign(board ?? {}, { cards: {}, cardOrder: {} });
+  page.session.saveKanban();
+  for (let time = 0; time < 2; time++) {
+    await clock.advance(MINUTE);
+    for (const copy of [BOARD, `${BOARD}.bak`]) folder.putText(copy, late);
+    page.session.onOutsideWrite();
+  }
+  await clock.advance(MINUTE);
+  expect(page.news).toHaveLength(1);
 });
 
 test('a file that comes right after a deletion brings no card back twice', async () => {

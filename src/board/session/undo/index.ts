@@ -12,7 +12,7 @@ import type { SessionCore, Undo } from '../ports.ts';
 import { stamped } from '../saves/stamp.ts';
 import { withLost } from './gave-way.ts';
 import { createKeeping } from './kept.ts';
-import { idsIn, withoutMade } from './made.ts';
+import { idsIn, keepFromUndo, withoutMade } from './made.ts';
 import { mergePhoto } from './merge-photo.ts';
 import { keepPendingStep } from './pending.ts';
 import { asMergePhoto, type Photo, readPhoto, stepMarker } from './photos.ts';
@@ -104,6 +104,17 @@ export function createUndo(core: SessionCore): Undo {
   }
 
   /**
+   * Work that gave way, and an old copy, replace what is newer: that is the next step, or it would be gone for good. What
+   * they bring back stays, whatever else is undone.
+   */
+  function keepReplaced(next: BoardDocument): void {
+    if (changedKeys(live.KB, next).length > 0) pushUndo(JSON.stringify(live.KB));
+    const known = new Set(idsIn(live.KB));
+    const back = idsIn(next).filter((id) => !known.has(id));
+    keepFromUndo(state, back);
+  }
+
+  /**
    * The board before the newest step that changes something. Those that are passed over are gone. A deletion never is:
    * whoever wants it undone would lose the words of another card.
    */
@@ -114,9 +125,11 @@ export function createUndo(core: SessionCore): Undo {
       const photo = readPhoto(state.kbUndo.pop() ?? '');
       if (!photo || docsDistintos(photo.document, live.KB)) continue;
       const newIds = photo.isDeletion ? withReturning(photo, live.KB, state._kbVueltas, clock) : state._kbVueltas;
-      next = boardAfter(withReturned(photo, newIds), left);
-      if (next) noteReturned(newIds);
-      else if (photo.isDeletion) next = 'notInTrash';
+      const board = boardAfter(withReturned(photo, newIds), left);
+      next = board ?? (photo.isDeletion ? 'notInTrash' : null);
+      if (!board) continue;
+      noteReturned(newIds);
+      if (photo.gaveWay.size > 0 && !photo.isDeletion) keepReplaced(board);
     }
     if (left.size > 0) state.kbUndo = state.kbUndo.map(stepMarker([...left]));
     return next;
@@ -136,11 +149,12 @@ export function createUndo(core: SessionCore): Undo {
     ...keeping,
     pushUndo,
 
-    pushMergePhoto(photo) {
+    pushMergePhoto(photo, place = state.kbUndo.length) {
       const kept = kbRecuerdo(photo);
       if (kept === null) return;
       const step = asMergePhoto(kept);
-      pushUndo(step);
+      state.kbUndo.splice(place, 0, step);
+      kbPodaUndo();
       keeping.kbGuardaRecuerdo(step);
     },
 

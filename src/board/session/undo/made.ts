@@ -20,8 +20,8 @@ export function withoutMade(live: BoardDocument, isMade: (id: string) => boolean
   return { ...live, boards, templates: live.templates.filter(({ id }) => !isMade(id)) };
 }
 
-/** No step taken so far takes these cards away. */
-export function keepFromUndo(state: SessionState, cards: readonly string[]): void {
-  for (const id of cards) state._kbAjenas.add(id);
-  if (cards.length > 0) state.kbUndo = state.kbUndo.map(stepMarker());
+/** No step taken so far takes away what has these ids. */
+export function keepFromUndo(state: SessionState, ids: readonly string[]): void {
+  for (const id of ids) state._kbAjenas.add(id);
+  if (ids.length > 0) state.kbUndo = state.kbUndo.map(stepMarker());
 }

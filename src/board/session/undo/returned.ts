@@ -34,7 +34,8 @@ const KEPT: readonly (keyof KanbanCard)[] = [
   'doneAnswer',
 ];
 
-function atRest(card: Fields, id: string): Fields {
+/** The card as it comes back: nobody works on it. */
+export function atRest(card: Fields, id: string): Fields {
   const kept = KEPT.filter((field) => Object.hasOwn(card, field)).map((field) => [field, card[field]]);
   const rested = { id, ...Object.fromEntries(kept), runState: card.runState === 'done' ? 'done' : 'idle' };
   // Nobody waits for the answer any more.

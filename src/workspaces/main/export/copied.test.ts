@@ -81,8 +81,8 @@ test('a copy works in its own folders, with the user’s word on the original, w
     folders: [`${other}/uno`, `${other}/dos`],
   });
   expect(filesIn(other)['.zuv/loops.json']).toContain(`cd '${other}/uno'`);
-  const words = ['uno', 'dos'].map((name) => opened.known.isKnown(join(other, name)));
-  expect([opened.known.isRootKnown(), ...words]).toEqual([true, true, false]);
+  const known = ['', 'uno', 'dos'].map((name) => opened.known.isKnown(join(other, name)));
+  expect(known).toEqual([true, true, false]);
 
   expect(await open()).toMatchObject({ id: opened.id, chatsFrom: '' });
   expect(await open(root)).toMatchObject({ id: ID, chatsFrom: '' });
@@ -94,6 +94,42 @@ test('a copy works in its own folders, with the user’s word on the original, w
   const second = await open(at('second'));
   expect([second.chatsFrom, layoutIn(at('second')).folders[0]]).toEqual([other, `${at('second')}/uno`]);
   expect(new Set([ID, opened.id, second.id]).size).toBe(3);
+});
+
+test.each([true, false])(
+  'what was unfinished in the original waits in the copy for the user’s word (%s)',
+  async (word) => {
+    const { open, root, at } = await inUse();
+    const metIn = (place: string) =>
+      ['uno', 'dos'].map((name, index) => ({ id: `w${index}`, folder: join(place, name) }));
+    const original = (await open()).known;
+    original.meet(metIn(root));
+    original.decide(['w1'], null);
+    copy(root, at('copy'));
+    await open(at('copy'));
+    // Its data root has not been met before the next start.
+    const { known } = await open();
+    const met = metIn(at('copy'));
+    expect([known.isRootKnown(), known.meet(met).map(({ id }) => id)]).toEqual([false, ['', 'w0', 'w1']]);
+    known.decide(['', 'w0', 'w1'], word);
+    const next = (await open()).known;
+    expect([next.isRootKnown(), next.meet(met), next.isKnown(at('copy/uno'))]).toEqual([true, [], true]);
+    // Nobody was asked about what may have reached a folder since.
+    expect(next.clean()).toMatchObject([{ id: 'w1', isRefused: false }]);
+    expect((await open(root)).known.isRootKnown()).toBe(true);
+  },
+);
+
+test('a backup from before a move works in its own folders, too, and the moved root in its', async () => {
+  const { open, root, at, folder } = await inUse();
+  const [backup, moved] = [join(folder, 'usb/backup'), at('Documents/Nuevo')];
+  copy(root, backup);
+  fs.renameSync(root, moved);
+  expect((await open()).root).toBe(moved);
+  for (const place of [backup, moved]) {
+    await open(place);
+    expect(layoutIn(place).folders).toEqual([join(place, 'uno'), join(place, 'dos')]);
+  }
 });
 
 test('a workspace by which a link leads from the copy back into the original is asked about anew', async () => {
@@ -184,7 +220,8 @@ test('cut short at any write, a copy is settled by the next start', async () => 
         throw systemError('EIO');
       })
       .catch(() => {});
-    const { id, chatsFrom } = await app.open();
+    const { id, chatsFrom, known } = await app.open();
+    expect([at, known.isRootKnown()]).toEqual([at, false]);
     expect([at, layoutIn(other).folders]).toEqual([at, [`${other}/uno`, `${other}/dos`]]);
     expect([at, id === ID, filesIn(root)['.zuv/root-id']]).toEqual([at, false, ID]);
     expect([at, chatsFrom]).toEqual([at, wasCut ? root : '']);

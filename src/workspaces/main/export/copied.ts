@@ -11,9 +11,10 @@ import type { MainContext } from '../../../bridge/main/context.ts';
 import { waits } from '../../waits.ts';
 import { isOnMissingDrive } from '../first-run/places.ts';
 import { workspaceFolders } from '../folders.ts';
-import { copyDecisions, lastPlaceOf, notePlace } from '../known/index.ts';
+import { copyDecisions, lastPlaceOf, letNothingGoOn, notePlace } from '../known/index.ts';
 import { noteRootMoved, rebaseChatsFrom, rebaseStores } from '../moves.ts';
 import { writeNote } from '../notes.ts';
+import { wasPutBack } from '../put-back.ts';
 import { dataRoot, type RootPorts, zuvPaths } from '../root.ts';
 import { exportedStateFile, ID_CAP, knownRootPath, rememberRootId, rootIdFile } from '../root-id.ts';
 
@@ -48,6 +49,20 @@ async function findOriginal(context: MainContext, root: string, lastPlace: strin
 }
 
 /**
+ * Where the paths that a copy has stored lead: to the original, or to where that was when the copy was made, which is
+ * gone since.
+ */
+function storedPlaceOf(context: MainContext, root: string, original: string): string {
+  const { fs } = context.services;
+  for (const folder of workspaceFolders(context, root).filter((folder) => !fs.existsSync(folder))) {
+    for (let place = dirname(folder); place !== dirname(place); place = dirname(place)) {
+      if (fs.existsSync(root + folder.slice(place.length))) return place;
+    }
+  }
+  return original;
+}
+
+/**
  * Makes a copied root one of its own. Its id is written last: until then, the next start does it again. `wasInUse`: page
  * storage may hold what an earlier version has left of this very root.
  */
@@ -61,20 +76,26 @@ async function separate(
   const { services, profile } = context;
   const { fs } = services;
   const id = `zuv-${randomHex(12)}`;
-  rebaseChatsFrom(context, original);
-  if (wasInUse || !(await rebaseStores(context, ports, original, { isCopy: true }))) {
+  const from = storedPlaceOf(context, root, original);
+  rebaseChatsFrom(context, from);
+  if (wasInUse || !(await rebaseStores(context, ports, from, { isCopy: true }))) {
     // The page brings the paths along, as after a move.
-    noteRootMoved(context, original);
-    dataRoot.zuvRootMovedFrom ||= original;
+    noteRootMoved(context, from);
+    dataRoot.zuvRootMovedFrom ||= from;
   }
   // What an export once brought along went to the original. Taken up again, its old queues would run a second time.
   attempt(() => fs.unlinkSync(exportedStateFile(root)));
-  attempt(() => copyDecisions(context, { id: dataRoot.rootId, root: original }, { id, root }));
+  const isNoted = attempt(() => {
+    copyDecisions(context, { id: dataRoot.rootId, root: original }, { id, root });
+    return true;
+  });
   // Cut short between the two ids, the next start would take this root for a stranger's in the place of the known one.
   writeNote(fs, knownRootPath(profile), original);
   // With the original's id, the page would go on with what waits for the original.
-  dataRoot.rootId = writeNote(fs, rootIdFile(root), id) ? id : '';
+  dataRoot.rootId = isNoted && writeNote(fs, rootIdFile(root), id) ? id : '';
   if (dataRoot.rootId) rememberRootId(context, root);
+  // Nor may it go on with what the original has begun: nothing tells yet that this is a copy.
+  else dataRoot.isOwn = false;
 }
 
 /** Has what is stored follow a root that has moved while another one was in use. */
@@ -95,11 +116,13 @@ export async function settlePlace(context: MainContext, ports: Pick<RootPorts, '
   const lastPlace = lastPlaceOf(context, rootId);
   // A drive that does not answer must not hold up the start.
   const original = await within(clock, waits.newcomerLook, findOriginal(context, root, lastPlace), undefined);
+  const isOlder = !original && wasPutBack(context);
   const hasMoved = lastPlace && lastPlace !== root && !dataRoot.zuvRootMovedFrom;
   if (original) await separate(context, ports, original, !lastPlace);
   // Nobody can tell a copy from the root itself while the drive is away. The original may come back.
   else if (hasMoved && isOnMissingDrive(fs, lastPlace)) await separate(context, ports, lastPlace);
   else if (hasMoved) follow(context, lastPlace);
+  if (isOlder) attempt(() => letNothingGoOn(context));
   // Until the page has followed a move, what is stored lies under the place before.
   if (!dataRoot.zuvRootMovedFrom) attempt(() => notePlace(context));
 }

@@ -91,7 +91,7 @@ export function lostRootBox({ path, trouble, code, found }: LostRoot, platform: 
   return {
     message: code ? `${message} (${code}).` : message,
     detail: `${path}\n\n${found ? adviceOn(found) : help}`,
-    buttons: [RETRY, PICK, QUIT],
+    buttons: found ? [PICK, RETRY, QUIT] : [RETRY, PICK, QUIT],
   };
 }
 

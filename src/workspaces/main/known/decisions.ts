@@ -36,6 +36,11 @@ interface Decisions {
   root?: string;
   /** Whether what is there at the first meeting is the user's own. */
   isOwn?: boolean;
+  /**
+   * Stands alone in a root that was copied, or put back from a backup: those whose loops and unfinished tasks go on there.
+   * They may have been finished since, so the others wait for the user, whatever his word on their folders.
+   */
+  goOn?: Record<string, boolean>;
 }
 
 type Roots = Record<string, Decisions>;
@@ -51,7 +56,7 @@ const FILE_CAP = 16 * MiB;
 export const decisionsFile = (profile: string) => join(profile, 'known-workspaces.json');
 
 function decisionsFrom(stored: unknown): Decisions {
-  const { may, clean, picked, folders, root, isOwn } = recordOf(stored);
+  const { may, clean, picked, folders, root, isOwn, goOn } = recordOf(stored);
   const texts = Object.entries(recordOf(folders)).filter(([, folder]) => textOf(folder));
   const words = (stored: unknown) => byId(Object.entries(recordOf(stored)).map(([id, value]) => [id, value === true]));
   // An earlier version noted no picks, and let agents work wherever a workspace lay.
@@ -63,6 +68,7 @@ function decisionsFrom(stored: unknown): Decisions {
     folders: Object.fromEntries(texts) as Record<string, string>,
     ...(textOf(root) && { root: textOf(root) }),
     ...(isOwn === true && { isOwn }),
+    ...(isRecord(goOn) && { goOn: words(goOn) }),
   };
 }
 
@@ -97,13 +103,24 @@ export function noteRoot(context: MainContext, id: string, isOwn: boolean): bool
   return isOwn || isNoted === true;
 }
 
+/** What is known of a root that the profile has pointed at. */
+const knownOf = (roots: Roots, id: string) =>
+  roots[id] ?? decisionsFrom({ isOwn: dataRoot.isOwn && !roots[SOME_LOST] });
+
 /** Notes where the root in use is. */
 export function notePlace(context: MainContext): void {
-  const { rootId, isOwn, zuvRootPath } = dataRoot;
+  const { rootId, zuvRootPath } = dataRoot;
   const roots = readRoots(context);
-  const known = roots[rootId] ?? decisionsFrom({ isOwn: isOwn && !roots[SOME_LOST] });
+  const known = knownOf(roots, rootId);
   if (!rootId || !zuvRootPath || known.root === zuvRootPath) return;
   roots[rootId] = { ...known, root: zuvRootPath };
+  writeRoots(context, roots);
+}
+
+/** Has whatever is unfinished in the root in use wait for the user. */
+export function letNothingGoOn(context: MainContext): void {
+  const roots = readRoots(context);
+  roots[dataRoot.rootId] = { ...knownOf(roots, dataRoot.rootId), goOn: {} };
   writeRoots(context, roots);
 }
 
@@ -112,7 +129,7 @@ export const lastPlaceOf = (context: MainContext, id: string) => readRoots(conte
 
 /**
  * Has a copied root begin with the user's word on the one that it was copied from. A workspace that a link leads back into
- * that one is asked about anew.
+ * that one is asked about anew, and so is whatever was unfinished.
  */
 export function copyDecisions(
   context: MainContext,
@@ -122,15 +139,14 @@ export function copyDecisions(
   const { fs } = context.services;
   const roots = readRoots(context);
   const rebase = createRebase(from.root, to.root);
-  const known = roots[from.id];
-  if (!known || !rebase) return;
-  const copied = decisionsFrom(parseJson(rebase(JSON.stringify(known))));
+  const known = JSON.stringify(knownOf(roots, from.id));
+  const copied = decisionsFrom(parseJson(rebase?.(known) ?? known));
   const original = realPathOf(fs, from.root);
   for (const [id, folder] of Object.entries(copied.folders)) {
     if (!isAtOrBelow(realPathOf(fs, folder), original)) continue;
     for (const words of [copied.may, copied.clean, copied.picked]) delete words[id];
   }
-  roots[to.id] = { ...copied, root: to.root };
+  roots[to.id] = { ...copied, root: to.root, goOn: {} };
   writeRoots(context, roots);
 }
 
@@ -141,6 +157,8 @@ export interface Known extends KnownFolders {
    */
   meet(workspaces: readonly MetWorkspace[], knownBefore?: readonly unknown[]): MetWorkspace[];
   isRefused(id: string): boolean;
+  /** Whether its folder was decided about, but not what was unfinished there when this copy of its data root was made. */
+  waitsInCopy(id: string): boolean;
   /** Those that brought nothing. `isRefused`: the user wants none of what has reached them since. */
   clean(): (Required<MetWorkspace> & { isRefused: boolean })[];
   /** A folder, by its real path, and those around it whose settings reach it, up to one that was let in for good. */
@@ -165,12 +183,10 @@ export function createKnown(context: Pick<MainContext, 'services' | 'profile'>):
   let accepted: ReturnType<typeof acceptedInClaude> | undefined;
 
   function decisions(): Decisions {
-    const { rootId, isOwn } = dataRoot;
+    const { rootId } = dataRoot;
     if (loaded?.rootId !== rootId) {
       const roots = readRoots(context);
-      const stored = roots[rootId];
-      const known = stored ?? decisionsFrom({ isOwn: isOwn && !roots[SOME_LOST] });
-      loaded = { rootId, known, onDisk: JSON.stringify(stored) ?? '' };
+      loaded = { rootId, known: knownOf(roots, rootId), onDisk: JSON.stringify(roots[rootId]) ?? '' };
     }
     return loaded.known;
   }
@@ -181,7 +197,7 @@ export function createKnown(context: Pick<MainContext, 'services' | 'profile'>):
     if (!loaded || !text || text === loaded.onDisk) return;
     // Read anew: the root of the next start may have been noted meanwhile.
     const roots = readRoots(context);
-    roots[loaded.rootId] = loaded.known;
+    roots[loaded.rootId] = { ...loaded.known, root: roots[loaded.rootId]?.root };
     writeRoots(context, roots);
     loaded.onDisk = text;
   }
@@ -263,12 +279,17 @@ export function createKnown(context: Pick<MainContext, 'services' | 'profile'>):
     });
   }
 
+  function waitsInCopy(id: string): boolean {
+    const { may, clean, isOwn, goOn } = decisions();
+    return goOn !== undefined && !goOn[id] && ((may[id] ?? isOwn) || clean[id] !== undefined);
+  }
+
   return {
     isKnown: (folder) => wordOn(folder) === true,
     isRootKnown() {
       // One that brought nothing goes on once `ws:meet` has looked at it again.
       const { may, isOwn = false } = decisions();
-      return may[ROOT] ?? isOwn;
+      return (may[ROOT] ?? isOwn) && !waitsInCopy(ROOT);
     },
     mayWorkIn(folder) {
       const { zuvRootPath } = dataRoot;
@@ -307,13 +328,17 @@ export function createKnown(context: Pick<MainContext, 'services' | 'profile'>):
       if (known.isOwn) for (const { id } of all.filter(isOwn)) known.may[id] ??= true;
       delete known.isOwn;
       attempt(save);
-      return all.filter(({ id }) => known.may[id] === undefined && known.clean[id] === undefined);
+      const isNew = ({ id }: MetWorkspace) => known.may[id] === undefined && known.clean[id] === undefined;
+      return all.filter((workspace) => isNew(workspace) || waitsInCopy(workspace.id));
     },
     isRefused: (id) => decisions().may[id] === false,
+    waitsInCopy,
     clean() {
       const { may, clean } = decisions();
       return placed().flatMap(([id, folder]) =>
-        may[id] === undefined && clean[id] !== undefined ? { id, folder, isRefused: !clean[id] } : [],
+        may[id] === undefined && clean[id] !== undefined && !waitsInCopy(id)
+          ? { id, folder, isRefused: !clean[id] }
+          : [],
       );
     },
     inPlay,
@@ -321,6 +346,10 @@ export function createKnown(context: Pick<MainContext, 'services' | 'profile'>):
     decide(ids, may) {
       const known = decisions();
       for (const id of ids) {
+        const isAboutWork = waitsInCopy(id);
+        if (known.goOn) known.goOn[id] = true;
+        // He was told of nothing else that may have reached the folder.
+        if (isAboutWork) continue;
         if (may === null) known.clean[id] ??= true;
         else if (may || known.clean[id] === undefined) known.may[id] = may;
         else known.clean[id] = false;

@@ -14,6 +14,7 @@ export {
   decisionsFile,
   type Known,
   lastPlaceOf,
+  letNothingGoOn,
   notePlace,
   noteRoot,
 } from './decisions.ts';
@@ -50,6 +51,7 @@ export function registerKnown(context: MainContext, known: Known, ports: KnownPo
     if (!folder) return { id, brought: NOTHING };
     const real = await realPathOf(folder);
     if (!real) return { id };
+    if (known.waitsInCopy(id)) return { id, isCopied: true, brought: NOTHING };
     const itself = known.mayWorkIn(folder) ? [] : [real];
     // It is the user's home, or another workspace has the same folder.
     if (known.isKnown(real)) return { id, brought: { ...NOTHING, places: itself } };

@@ -117,8 +117,10 @@ export function createWorkspacePurge(
         await purgeCompletely(purger, folder);
         return { ok: true, movida: true };
       } catch (failure) {
-        // Whatever failed: without the flag, the page tells the user that nothing was deleted.
-        return attempt(() => wsMovidaReal(purger, folder)) ? { ...failed(failure), movida: true } : failed(failure);
+        // Whatever failed: without a flag, the page tells the user that nothing was deleted.
+        if (attempt(() => wsMovidaReal(purger, folder))) return { ...failed(failure), movida: true };
+        const isBegun = attempt(() => journals.records().get(folder)?.enSitio);
+        return isBegun ? { ...failed(failure), aMedias: true } : failed(failure);
       }
     });
   }
@@ -178,7 +180,7 @@ export function createWorkspacePurge(
     async finishInterrupted() {
       const purger = currentPurger();
       if (!purger) return;
-      const interrupted = [...(attempt(journals.records) ?? [])].filter(([, record]) => record.completar);
+      const interrupted = (attempt(journals.recordsHere) ?? []).filter(([, record]) => record.completar);
       for (const [folder] of interrupted) attempt(() => takeRecordsAlong(purger, folder));
       await Promise.all(interrupted.map(([folder]) => attemptAsync(() => resume(purger, folder))));
     },

@@ -1,10 +1,11 @@
 import { basename, join } from 'node:path';
-import { isRecord } from '../../../base/json.ts';
+import { isRecord, textOf } from '../../../base/json.ts';
 import { readFileBufStrict } from '../../../base/main/read.ts';
 import type { FileSystem } from '../../../base/main/services.ts';
 import { writeFileWhole } from '../../../base/main/write.ts';
 import { MiB } from '../../../base/sizes.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
+import { dataRoot } from '../root.ts';
 
 export interface PurgeRecord {
   /** The working folders of turns that ran at or inside the folder, itself among them. */
@@ -19,6 +20,8 @@ export interface PurgeRecord {
   enSitio?: true;
   /** Whether the main process releases and empties it, also after a restart, because nobody will ask for that. */
   completar?: true;
+  /** The id of the data root that holds the folder. Records of earlier versions have none. */
+  rootId?: string;
 }
 
 export type Journals = ReturnType<typeof createJournals>;
@@ -37,6 +40,7 @@ export function purgeRecordOf(fields: Partial<Record<keyof PurgeRecord, unknown>
     movida: fields.movida === true,
     ...(fields.enSitio === true && { enSitio: true }),
     ...(fields.completar === true && { completar: true }),
+    ...(textOf(fields.rootId) && { rootId: textOf(fields.rootId) }),
   };
 }
 
@@ -94,9 +98,13 @@ export function createJournals({ services: { fs }, profile }: MainContext) {
       if (isClosed(folder)) writeClosed(closedList.read().filter((other) => other !== folder));
     },
     records: (): ReadonlyMap<string, Readonly<PurgeRecord>> => registry.read(),
-    /** Stores a copy of a record, and writes nothing when it equals the stored one. */
+    /** The records whose folders and trash lie in the root in use. The others wait until theirs is open again. */
+    recordsHere: () => [...registry.read()].filter(([, { rootId }]) => !rootId || rootId === dataRoot.rootId),
+    /**
+     * Stores a copy of a record, as one of the root in use, and writes nothing when it equals the stored one.
+     */
     put(folder: string, record: PurgeRecord): void {
-      const copy = purgeRecordOf(record);
+      const copy = purgeRecordOf({ ...record, rootId: dataRoot.rootId });
       if (JSON.stringify(copy) === JSON.stringify(registry.read().get(folder))) return;
       writeRecords(new Map(registry.read()).set(folder, copy));
     },

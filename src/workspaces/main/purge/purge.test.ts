@@ -6,6 +6,7 @@ import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { systemError } from '../../../../test/faults.ts';
 import { put, treeOf } from '../../../../test/files.ts';
 import { formerName, historyLine, sessionId, startPurge } from '../../../../test/purge.ts';
+import type { World } from '../../../../test/world.ts';
 import { encodeProj } from '../links/index.ts';
 import type { TurnFolders } from '../ports.ts';
 import { dataRoot } from '../root.ts';
@@ -168,13 +169,14 @@ describe('the stages', () => {
         if (cut && name === 'unlink' && path.endsWith('/out')) throw systemError('EIO');
       },
     });
-    expect(await started.ask()).toEqual(cut ? { ok: false, error: 'no se pudo borrar my_app: EIO' } : MOVED);
+    const halfway = { ok: false, aMedias: true, error: 'no se pudo borrar my_app: EIO' };
+    expect(await started.ask()).toEqual(cut ? halfway : MOVED);
     const next = startPurge({ world: started.world });
     await next.finishInterrupted();
     if (cut) {
       const error = 'un borrado de esa carpeta en su sitio quedó a medias: revísalo antes de seguir';
       expect(next.context.logError).toHaveBeenCalledWith(expect.stringContaining(error));
-      expect(await next.ask()).toEqual({ ok: false, error });
+      expect(await next.ask()).toEqual({ ...halfway, error });
       fs.rmSync(next.folder, { recursive: true });
       expect(await next.ask()).toEqual(MOVED);
     }
@@ -224,6 +226,27 @@ describe('a new start', () => {
     await started.finishInterrupted();
     expect(Object.keys(treeOf(moved))).toEqual(['my_app/new', `my_app2/.zuv/${sessionId(3)}.jsonl`]);
     expect([treeOf(claude), started.journals()]).toEqual([started.cliAfter, '[]{}']);
+  });
+
+  test('leaves a deletion in another data root until that one is open again', async () => {
+    function open(id: string, world?: World) {
+      const started = startPurge({ world });
+      put(started.world.root, { '.zuv/root-id': id });
+      dataRoot.rootId = id;
+      return started;
+    }
+    const { context, world, folder, journals } = open('one');
+    await context.invoke('ws:purge', folder);
+    const left = journals();
+    const other = open('other', world);
+    await other.finishInterrupted();
+    await other.wsPapeleraBarre();
+    expect([other.records.unlist.mock.calls, journals()]).toEqual([[], left]);
+
+    const next = open('one', world);
+    await next.finishInterrupted();
+    await vi.waitFor(next.expectPurged, 15_000);
+    expect(next.records.unlist).toHaveBeenCalledWith(folder);
   });
 
   test('finishes what the page could not: the workspace, its chats, and one word to the user', async () => {

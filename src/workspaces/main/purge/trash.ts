@@ -88,7 +88,7 @@ export async function sweepTrash(purger: Purger): Promise<void> {
     console.error('No se puede leer el diario de borrados: la papelera de espacios no se barre.');
     return;
   }
-  for (const folder of journals.records().keys()) attempt(() => confirmMoved(purger, folder));
+  for (const [folder] of journals.recordsHere()) attempt(() => confirmMoved(purger, folder));
   const names = (await attemptAsync(() => services.fs.promises.readdir(trash))) ?? [];
   // Asked only now: a purge may have moved an entry here while the trash was being listed.
   const owned = new Set([...journals.records().values()].flatMap(({ destinos }) => destinos));

@@ -14,8 +14,10 @@ const alsoFound = (names: string[]) => `También he encontrado ${new Intl.ListFo
 
 /** Whether the folder is gone from its place, and stands at the other. */
 async function hasMoved({ from, to }: FolderMove): Promise<boolean> {
+  // Asked first: a folder once asked about counts as a workspace's own, to which no other is taken by a rename.
+  if (await checkFolder(from)) return false;
   const there = await attemptAsync(() => outside.api.wsResolve(to));
-  return there?.ok === true && !there.renamed && !(await checkFolder(from));
+  return there?.ok === true && !there.renamed;
 }
 
 /** Takes along the workspaces that lie at the same place beside the located one. */

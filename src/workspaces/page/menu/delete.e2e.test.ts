@@ -101,6 +101,7 @@ test('the chats of a purged folder leave every workspace, and neither a late rep
   expect(await page.locator('#busyText:visible').textContent()).toContain('“a”');
   await goTo('b');
   await api.answer('purgeWorkspace', { ok: true, movida: true });
+  await api.answer('pathExists', false);
 
   expect([await names(), await index()]).toEqual([['b'], ['stays']]);
   expect([await toast(), await page.isVisible('#busyOverlay')]).toEqual([
@@ -124,6 +125,7 @@ test('a purge that fails changes nothing, says how far it got, and can be asked 
     [{ ok: false, error: 'is_root' }, ROOT],
     [new Error('gone'), UNTOUCHED],
     [{ ok: false, error: 'EIO', movida: true }, 'el borrado no ha terminado'],
+    [{ ok: false, error: 'EIO', aMedias: true }, 'a medias'],
     [{ ok: false, error: 'EIO' }, UNTOUCHED],
     [undefined, UNTOUCHED],
   ];
@@ -232,6 +234,15 @@ test('a workspace that left the list during its purge takes no other along', asy
   await api.answer('purgeWorkspace', { ok: true });
   const ids = await inside.evaluate(({ workspaces }) => workspaces.workspaceState.WORKSPACES.map(({ id }) => id));
   expect([ids, await index()]).toEqual([['a', 'other', 'c'], []]);
+});
+
+test('a program that makes the deleted folder anew is told of', async () => {
+  const { page, api, ask, toast } = await desk();
+  await ask('b');
+  await page.click('#confirmYesPurge');
+  await api.answer('purgeWorkspace', { ok: true, movida: true });
+  await api.answer('pathExists', true);
+  expect(await toast()).toContain('ha vuelto a crear la carpeta');
 });
 
 test('no files are said to be deleted when the folder is elsewhere, or when there is none', async () => {

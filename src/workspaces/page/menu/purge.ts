@@ -14,6 +14,8 @@ const IS_ROOT = 'Esa es la carpeta raíz de datos: no se borra.';
 const UNTOUCHED = 'No se pudo borrar la carpeta: no se ha eliminado nada.';
 const UNFINISHED =
   'La carpeta ya se ha quitado de su sitio, pero el borrado no ha terminado. Vuelve a eliminar el espacio con todos sus archivos para completarlo.';
+const HALFWAY =
+  'El borrado se ha quedado a medias: la carpeta sigue en su sitio, y puede que ya falten archivos. Mira lo que queda, borra tú la carpeta y vuelve a eliminar el espacio.';
 
 const WITHDRAWN = 'Sus chats ya no se comparten.';
 
@@ -46,6 +48,7 @@ function failureOf(answer: PurgeAnswer | undefined): string | undefined {
   if (!answer) return UNTOUCHED;
   if (answer.ok) return undefined;
   if (answer.movida) return UNFINISHED;
+  if (answer.aMedias) return HALFWAY;
   return answer.error === 'is_root' ? IS_ROOT : UNTOUCHED;
 }
 

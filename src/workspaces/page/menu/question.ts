@@ -18,6 +18,7 @@ const OTHER_FOLDER = 'La carpeta de ese espacio ha cambiado: no se ha eliminado 
 const NOT_ITS_FOLDER = 'En el sitio de su carpeta ahora hay otra distinta: no se ha eliminado nada.';
 const NO_FOLDER = 'No tiene una carpeta propia que borrar.';
 const ALL_GONE = 'Espacio de trabajo y todos sus archivos eliminados.';
+const IS_BACK = `${ALL_GONE} Pero un programa que sigue en marcha ha vuelto a crear la carpeta.`;
 const CHATS_GONE = 'Espacio de trabajo y sus chats eliminados. Su carpeta ya no estaba en su sitio.';
 
 /** What the user is asked before a workspace is deleted. What would be refused is not offered. */
@@ -42,8 +43,11 @@ async function deleteWithFiles(id: string, folder: string, withdrawal?: Withdraw
   if (workspace.folder !== folder || (place && place !== folder)) return tell(OTHER_FOLDER);
   if (isTaken) return tell(NOT_ITS_FOLDER);
   if ((await deleteWorkspace(id, true, withdrawal)) === false) return;
-  if (place) showToast(ALL_GONE);
-  else tell(CHATS_GONE);
+  if (!place) return tell(CHATS_GONE);
+  // The user's own programs are not ended, and one of them may write there by its full path.
+  const isBack = await attemptAsync(() => outside.api.pathExists(folder));
+  if (isBack) tell(IS_BACK);
+  else showToast(ALL_GONE);
 }
 
 export async function requestDeleteWs(id: string): Promise<void> {
