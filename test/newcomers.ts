@@ -52,7 +52,7 @@ export function openInstallation(...own: string[]) {
               const brought = state.brought[id];
               return {
                 id,
-                ...(clean.has(id) && { isClean: true as const }),
+                ...(clean.has(id) && !state.copied.includes(id) && { isClean: true as const }),
                 ...(state.copied.includes(id) && { isCopied: true as const }),
                 ...(refused.includes(id) && { isRefused: true as const }),
                 ...(brought !== null && { brought: { commands: [], servers: [], skills: [], places: [], ...brought } }),
@@ -63,8 +63,12 @@ export function openInstallation(...own: string[]) {
         async wsDecide(ids, word) {
           log.push(`${word === null ? 'clean' : word ? 'let in' : 'refused'}: ${ids}`);
           if (!state.isWritable) return { ok: false, error: 'read only' };
+          const copied = state.copied.filter((id) => ids.includes(id));
+          state.copied = state.copied.filter((id) => !ids.includes(id));
           for (const id of ids) {
-            if (word === null || (!word && clean.has(id))) clean.set(id, word === null);
+            // Their folders were decided about before.
+            if (copied.includes(id)) clean.set(id, true);
+            else if (word === null || (!word && clean.has(id))) clean.set(id, word === null);
             else may.set(id, word);
           }
           return { ok: true };

@@ -19,6 +19,7 @@ export function useRoot({ world }: { world: World }): void {
     zuvRootMovedConv: '',
     isSilent: false,
     deletedAtStart: [],
+    wasPutBack: false,
   });
 }
 

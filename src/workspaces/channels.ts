@@ -20,6 +20,8 @@ export interface RootAtStart extends RootInfo {
   isKnown?: boolean;
   /** Names of workspaces whose deletion had been cut short, and went on at this start. Told once. */
   deleted?: string[];
+  /** A backup has taken its place, so nothing in it counts as begun here. Told once. */
+  wasPutBack?: boolean;
 }
 
 /** The texts that only page storage knows of a data root, by their keys. Null for one that is not there. */

@@ -14,11 +14,19 @@ interface Scene {
   /** The key that the storage has no room for. */
   refuses?: string;
   movedFrom?: string;
+  wasPutBack?: boolean;
   exported?: unknown;
   disk?: unknown;
 }
 
-function startPage({ cache, refuses, movedFrom = '', exported = null, disk = { ok: true, gen: 0 } }: Scene) {
+function startPage({
+  cache,
+  refuses,
+  movedFrom = '',
+  wasPutBack,
+  exported = null,
+  disk = { ok: true, gen: 0 },
+}: Scene) {
   const items = new Map(Object.entries(cache ?? {}));
   const storage: KeyValueStorage = {
     get length() {
@@ -35,7 +43,7 @@ function startPage({ cache, refuses, movedFrom = '', exported = null, disk = { o
   };
   const kept = new Map<string, unknown>();
   const api = {
-    zuvRootSync: () => ({ root: '/b/Root/', id: exported ? 'b' : undefined, skills: '', movedFrom }),
+    zuvRootSync: () => ({ root: '/b/Root/', id: exported ? 'b' : undefined, skills: '', movedFrom, wasPutBack }),
     zuvRootRebased: vi.fn(),
     zuvRestoreStateSync: () => exported,
     zuvStateRestored: vi.fn(),
@@ -77,6 +85,11 @@ describe('a moved root', () => {
     expect(state).toMatchObject({ _zuvRootCached: '/b/Root', _rootMovedTo: '', _zuvRebase: null });
     expect(api.zuvRootRebased).not.toHaveBeenCalled();
   });
+});
+
+test('in a backup that was put back, nothing counts as begun here', () => {
+  const cache = { begunHere: '["chat a"]', loopsBegunHere: '[]', copiasContadas: '["k1"]', loops: '[]' };
+  expect([false, true].map((wasPutBack) => startPage({ cache, wasPutBack }).stored)).toEqual([cache, { loops: '[]' }]);
 });
 
 describe('an export copy', () => {

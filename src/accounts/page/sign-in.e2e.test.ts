@@ -120,6 +120,19 @@ test('a failed preparation is told, but not over a sign-in that is under way', a
   expect(await fail()).toEqual([['Abriendo Claude…', GREY], '']);
 });
 
+test('a preparation that fails before the form is drawn is told once it is, until somebody signs in', async () => {
+  const { page, api, inside, status } = await open({ drawn: false });
+  for (const line of ['Preparando…', NOT_PREPARED, '']) await api.emit('onCodexStage', line);
+  const draw = () => inside.evaluate(({ accounts }) => accounts.renderLoginForm());
+  for (const _ of [1, 2]) {
+    await draw();
+    expect(await status()).toEqual([NOT_PREPARED, RED]);
+  }
+  await page.click('#oauthBtn');
+  await draw();
+  expect(await status()).toEqual(['', GREY]);
+});
+
 test('on a small screen a failure is brought into view', async () => {
   const { page, api } = await open();
   await page.setViewportSize({ width: 900, height: 600 });

@@ -26,12 +26,15 @@ export function followStages(): void {
     follow((line) => {
       if (line === NOT_PREPARED) {
         // A sign-in that is under way tells its own end.
-        if (!resting) setStatus(line, 'failure');
+        if (resting) return;
+        early = line;
+        setStatus(line, 'failure');
         return;
       }
       setBusyText(line);
       const status = document.getElementById('status');
-      early = status ? '' : line;
+      // Without a connection it fails at once, and the form comes only after the line that ends the progress.
+      if (line || early !== NOT_PREPARED) early = status ? '' : line;
       if (line || (last && status?.textContent === last)) setStatus(line || resting, 'progress');
       last = line;
     });
@@ -72,8 +75,9 @@ export function renderLoginForm(): void {
         { id: 'gptOauthBtn', type: 'button', className: 'btn', onclick: oncePressed(doCodexOAuth) },
         t('signInChatgpt'),
       ),
-      create('p', { id: 'status', className: 'status', role: 'status', textContent: early }),
+      create('p', { id: 'status', className: 'status', role: 'status' }),
     );
+  setStatus(early, early === NOT_PREPARED ? 'failure' : 'progress');
 }
 
 /** Ignores the second half of a double click, which would open a second browser. */

@@ -89,6 +89,25 @@ test('what came with a new workspace waits for a yes, also one whose folder was 
   expect([await second.started(), second.questions]).toEqual([['root', 'a', 'b', 'c'], []]);
 });
 
+test('those of a copy go on for good after a yes, and what reaches its folder later waits', async () => {
+  const { start, state, add } = installation({ id: 'a', folder: DOS.folder });
+  state.workspaces = [UNO, DOS];
+  state.copied = ['dos'];
+  const first = await start();
+  await first.meet();
+  expect(await first.started()).toEqual([]);
+  await first.questions[0]?.answer('yes');
+  expect(await first.started()).toEqual(['a']);
+
+  const second = await start();
+  await second.meet();
+  expect([await second.started(), second.questions]).toEqual([['a'], []]);
+  add({ id: 'late', folder: DOS.folder });
+  await second.list.load();
+  await second.meet();
+  expect(second.questions.map(({ about }) => about)).toEqual([['dos: Un bucle activo']]);
+});
+
 test('those of a data root that is new here wait too', async () => {
   const { may, clean, state, start } = openInstallation();
   state.workspaces = [UNO];

@@ -127,7 +127,14 @@ export function createNewcomers(
           repaint();
           return saveIn(undecided);
         },
-        welcome(known) {
+        welcome(known, wasAsked) {
+          // Noted one by one: what reaches the folder later may have to wait again.
+          if (wasAsked) {
+            for (const loop of waitingIn(known)) {
+              unasked.delete(loop.id);
+              note(loop);
+            }
+          }
           // Not those of a folder without a workspace: it may have been renamed just now.
           const isOver = (folder: string | null) => isIn(known, folder) && !isForeign(folder);
           for (const key of begun.keys()) if (isOver(folderOf(key))) begun.delete(key);

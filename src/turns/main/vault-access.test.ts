@@ -54,6 +54,7 @@ test.each<[what: string, messages: ChatMessage[], opened: boolean]>([
   ['a no that begins like a yes', ask('¿Uso la credencial «banco»?', 'Claro que no'), false],
   ['the same in English', ask('May I use «banco»?', 'Of course not'), false],
   ['a yes before a no', ask('¿Uso la credencial «banco»?', 'Claro, no hay problema'), true],
+  ['the same without a comma', ask('¿Uso la credencial «banco»?', 'vale no hay problema'), true],
   ['a yes to another question', ask('En la bóveda está «banco».\n¿Sigo?', 'sí'), false],
   [
     'a yes that was written before the question',

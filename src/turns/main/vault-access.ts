@@ -76,8 +76,8 @@ const AGREES = phrase(
     // Without its accent and before other words it is an "if".
     `si(?=\\s*(?:[,.;!]|$|(?:por favor|${GO_ON})${WORD_END}))`,
     'yes|yep|yeah|sure|of course|go ahead|do it|please do|continue|proceed',
-    // "Claro que no" agrees to nothing.
-  ].join('|')})${WORD_END}(?!\\s+(?:que\\s+)?not?${WORD_END})|[👍👌])`,
+    // "Claro que no" agrees to nothing, unlike "claro que no hay problema".
+  ].join('|')})${WORD_END}(?!\\s+(?:que\\s+)?not?${WORD_END}(?!\\s+(?:hay\\s+)?problem))|[👍👌])`,
 );
 
 /** What the agent had asked when the user wrote his yes. */

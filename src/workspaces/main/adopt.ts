@@ -37,8 +37,9 @@ export function makeDataFolders(context: MainContext, root: string): void {
 }
 
 /**
- * Adopts a folder as the root of every later start. `isNew`: it holds nobody's work yet. Failures are passed over: `getZuvRoot` tells whether it took.
- * The pointer is written after the copies, so an adoption cut short is simply made again.
+ * Adopts a folder as the root of every later start. `isNew`: it holds nobody's work yet. Failures are passed over:
+ * `getZuvRoot` tells whether it took. The pointer is written after the copies, so an adoption cut short is simply made
+ * again.
  */
 export function assignZuvRoot(
   context: MainContext,

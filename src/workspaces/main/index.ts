@@ -31,12 +31,12 @@ export function register(context: MainContext, ports: RootPorts): void {
     exportedAt: dataRoot.exportedAt,
   });
   registry.handle('zuv:root', describeRoot);
-  registry.handleSync('zuv:root-sync', () => ({
-    ...describeRoot(),
-    id: dataRoot.rootId,
-    isKnown: context.known.isRootKnown(),
-    deleted: dataRoot.deletedAtStart.splice(0),
-  }));
+  registry.handleSync('zuv:root-sync', () => {
+    const { rootId: id, wasPutBack } = dataRoot;
+    dataRoot.wasPutBack = false;
+    const deleted = dataRoot.deletedAtStart.splice(0);
+    return { ...describeRoot(), id, isKnown: context.known.isRootKnown(), deleted, wasPutBack };
+  });
   registry.handleSync('zuv:root-rebased', () => finishUiMove(context, ports));
   registerKeptStates(context);
   watchRoot(context);

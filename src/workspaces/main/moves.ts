@@ -56,10 +56,11 @@ export function clearConvMove(context: MainContext): void {
  * Rewrites the paths in the tasks and the gates of loops. A workspace outside the data root keeps its own: another root may
  * have it, too.
  */
-function rebaseLoops(context: MainContext, from: string, root: string): void {
+export function rebaseLoops(context: MainContext, from: string, root: string): void {
   const { fs } = context.services;
   const rebase = createRebase(from, root);
-  const inside = workspaceFolders(context, root).filter((folder) => isBelow(folder, root));
+  const folders = workspaceFolders(context, root).map((folder) => rebase?.(folder) ?? folder);
+  const inside = folders.filter((folder) => isBelow(folder, root));
   for (const folder of new Set([root, ...inside])) {
     const file = join(zuvPaths(folder).data, 'loops.json');
     attempt(() => {

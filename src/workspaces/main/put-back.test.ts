@@ -2,8 +2,10 @@ import * as fs from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { testContext } from '../../../test/context.ts';
+import { put } from '../../../test/files.ts';
 import { createWorld } from '../../../test/world.ts';
-import { createKnown, type RootPorts, register, resolveDataRoot } from './index.ts';
+import { sealEnvelope } from '../../base/main/two-copy-envelope.ts';
+import { clearConvMove, createKnown, dataRoot, type RootPorts, register, resolveDataRoot } from './index.ts';
 
 /** Starts the application, and answers whether what is unfinished goes on by itself. */
 async function start(world = createWorld()) {
@@ -21,6 +23,7 @@ test('what was unfinished in a backup waits when that has taken the place of the
   const first = await start();
   const { root, folder } = first.world;
   const backup = join(folder, 'backup');
+  put(root, { '.zuv/conversations.json': '[]' });
   fs.cpSync(root, backup, { recursive: true });
   first.quit();
   // A crash is no restore.
@@ -31,3 +34,43 @@ test('what was unfinished in a backup waits when that has taken the place of the
   expect((await start(first.world)).goesOn).toBe(false);
   expect((await start(first.world)).goesOn).toBe(false);
 });
+
+test('what was unfinished goes on in an empty folder that has taken the place of a lost data root', async () => {
+  const { world, quit } = await start();
+  quit();
+  const id = dataRoot.rootId;
+  fs.rmSync(world.root, { recursive: true });
+  put(world.root, { '.zuv/root-id': id });
+  expect((await start(world)).goesOn).toBe(true);
+});
+
+test.each(['Nuevo', 'Otra'])(
+  'a backup from before a move follows it when it takes the place of the data root (%s)',
+  async (name) => {
+    const { world, quit } = await start();
+    const { root, home, folder } = world;
+    const [backup, moved] = [join(folder, 'backup'), join(home, 'Documents/Nuevo')];
+    const keys = { workspaces: JSON.stringify([{ id: 'uno', folder: join(root, 'uno') }]) };
+    put(root, {
+      '.zuv/conversations.json': '[]',
+      '.zuv/ui-keys.json': String(sealEnvelope(3, { keys, docId: 'layout' })),
+      'uno/.zuv/loops.json': JSON.stringify([{ gate: `cd '${root}/uno' && make` }]),
+    });
+    fs.cpSync(root, backup, { recursive: true });
+    quit();
+    fs.renameSync(root, moved);
+    const next = await start(world);
+    await next.call('zuv:root-rebased');
+    clearConvMove(next);
+    next.quit();
+
+    fs.rmSync(moved, { recursive: true });
+    const place = join(home, 'Documents', name);
+    fs.cpSync(backup, place, { recursive: true });
+    put(world.profile, { 'zuv-root': place });
+    expect((await start(world)).goesOn).toBe(false);
+    // The page has the newer board and list of workspaces: it follows the last move alone.
+    expect([dataRoot.zuvRootMovedConv, dataRoot.zuvRootMovedFrom]).toEqual([root, place === moved ? '' : moved]);
+    expect(fs.readFileSync(join(place, 'uno/.zuv/loops.json'), 'utf8')).toContain(`cd '${place}/uno'`);
+  },
+);

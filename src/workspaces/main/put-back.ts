@@ -1,15 +1,17 @@
-// A backup that was put in the place of the data root looks like the root itself. What it holds as unfinished may have been
-// finished since. So the uses of a root are counted, in it and in the profile: one that has counted fewer was put back.
+// A backup that was put in the place of the data root looks like the root itself. What it holds as unfinished may have
+// been finished since. So the uses of a root are counted, in it and in the profile: one that has counted fewer was put
+// back.
 import { join } from 'node:path';
 import { attempt } from '../../base/answer.ts';
 import { HOUR } from '../../base/durations.ts';
 import { randomHex } from '../../base/ids.ts';
 import { numberOf, recordOf, textOf } from '../../base/json.ts';
 import { readJsonBounded } from '../../base/main/read.ts';
-import { PRIVATE, writeFileWhole } from '../../base/main/write.ts';
+import { writeCache, writeCacheText } from '../../base/main/write.ts';
 import { KiB, MiB } from '../../base/sizes.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
-import { type Notebook, readNote, writeNote } from './notes.ts';
+import { DATA_FILES } from './marks.ts';
+import { type Notebook, readNote } from './notes.ts';
 import { rootIsThere } from './presence.ts';
 import { dataRoot, zuvPaths } from './root.ts';
 
@@ -23,25 +25,42 @@ function usesOf({ services: { fs }, profile }: Notebook) {
   return { file, all, name, counter, here: numberOf(known.count), there: Number(readNote(fs, counter, KiB)) || 0 };
 }
 
-/** Whether the data root is in an older state than this installation has left it in. */
+/**
+ * Whether the data root is in an older state than this installation has left it in. An empty folder that has taken the
+ * place of a lost one is not: what is unfinished there comes from this installation.
+ */
 export function wasPutBack(context: Notebook): boolean {
   const { here, there } = usesOf(context);
-  return there < here;
+  const { data } = zuvPaths(dataRoot.zuvRootPath ?? '');
+  return there < here && DATA_FILES.some((name) => context.services.fs.existsSync(join(data, name)));
 }
 
 function countUse(context: MainContext): void {
   const { fs } = context.services;
-  if (!dataRoot.rootId || !rootIsThere(context)) return;
   const { file, all, name, counter, here, there } = usesOf(context);
   const count = Math.max(here, there) + 1;
   // In this order: cut short between the two, nothing looks put back.
-  if (!writeNote(fs, counter, String(count))) return;
-  attempt(() => writeFileWhole(fs, file, JSON.stringify({ ...all, [dataRoot.rootId]: { name, count } }), PRIVATE));
+  writeCacheText(fs, counter, String(count));
+  if (Number(readNote(fs, counter, KiB)) !== count) return;
+  writeCache(fs, file, { ...all, [dataRoot.rootId]: { name, count } });
 }
 
-/** Counts a use now and then, so that hardly any backup is made without one after it, and at the end of the work. */
+/** Counts a use at the beginning and the end of the work, and now and then: the drive of the root may die. */
 export function countUses(context: MainContext): void {
-  void context.pageLoaded.then(() => countUse(context));
-  context.services.clock.every(HOUR, () => countUse(context));
-  context.shell.lifecycle.willQuit(() => countUse(context));
+  const { clock, fs } = context.services;
+  let counted = '';
+
+  /** A backup is not older than the root while nothing has changed, so that a resting disk is left alone. */
+  function count(): void {
+    if (!dataRoot.rootId || !rootIsThere(context)) return;
+    const { data } = zuvPaths(dataRoot.zuvRootPath ?? '');
+    const state = DATA_FILES.map((name) => attempt(() => fs.statSync(join(data, name)).mtimeMs)).join();
+    if (state === counted) return;
+    counted = state;
+    countUse(context);
+  }
+
+  void context.pageLoaded.then(count);
+  clock.every(HOUR, count);
+  context.shell.lifecycle.willQuit(count);
 }

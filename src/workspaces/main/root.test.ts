@@ -246,6 +246,7 @@ describe('a known root that is not there', () => {
     pickFolder.mockResolvedValueOnce(root);
     expect(await startWith('Elegir carpeta')).toBe(root);
     expect(said).toEqual([expect.stringContaining('hay ahora otra')]);
+    expect(pickFolder).toHaveBeenLastCalledWith(expect.objectContaining({ defaultPath: root }));
     expect(await startWith()).toBe(root);
   });
 

@@ -23,6 +23,8 @@ export interface DataRoot {
   isSilent: boolean;
   /** The workspaces whose deletion had been cut short and went on at this start, until the user was told. */
   deletedAtStart: string[];
+  /** Whether a backup has taken its place at this start, until the page was told. */
+  wasPutBack: boolean;
 }
 
 /** Where the user's work lies. Filled by `resolveDataRoot`, before any channel exists. */
@@ -38,6 +40,7 @@ export const dataRoot: DataRoot = {
   zuvRootMovedConv: '',
   isSilent: false,
   deletedAtStart: [],
+  wasPutBack: false,
 };
 
 export interface RootPorts {

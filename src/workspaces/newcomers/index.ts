@@ -86,8 +86,8 @@ export function createNewcomers(ports: NewcomerPorts): Newcomers {
     welcome(known);
   }
 
-  function welcome(ids: readonly string[]): void {
-    if (ids.length > 0) for (const kind of kinds) attempt(() => kind.welcome?.(theseOf(ids)));
+  function welcome(ids: readonly string[], wasAsked = false): void {
+    if (ids.length > 0) for (const kind of kinds) attempt(() => kind.welcome?.(theseOf(ids), wasAsked));
   }
 
   const decide = (ids: string[], may: boolean | null) => attemptAsync(() => ports.api.wsDecide(ids, may));
@@ -98,13 +98,15 @@ export function createNewcomers(ports: NewcomerPorts): Newcomers {
     if (folders.length > 0) void attemptAsync(() => ports.api.linkProjects(folders));
   }
 
-  async function allow(ids: string[]): Promise<void> {
+  async function allow(kind: Visitor['kind'], ids: string[]): Promise<void> {
     const deciding = decide(ids, true);
     linkAnew(ids);
     // A data root in use has gone on long ago.
     const news = ids.filter((id) => id !== ROOT || !isDecided(id));
-    for (const id of ids) for (const known of [decided, trusted]) known.add(id);
-    welcome(news);
+    for (const id of ids) decided.add(id);
+    // Of a copy he was told what was unfinished, and not what else may have reached its folders.
+    if (kind !== 'copied') for (const id of ids) trusted.add(id);
+    welcome(news, true);
     if (!(await deciding)?.ok) ports.toast(NOT_KEPT);
     else if (isRootNew && !ids.includes(ROOT)) ports.toast(ROOT_FIRST);
   }
@@ -141,7 +143,7 @@ export function createNewcomers(ports: NewcomerPorts): Newcomers {
     const answer = await attemptAsync(() => ports.ask(question));
     isAsking = false;
     if (!answer) return lookIn(waits.newcomers);
-    if (answer === 'yes') return allow(ids);
+    if (answer === 'yes') return allow(kind, ids);
     for (const id of ids) answered.add(id);
     if (answer === 'no') return refuse(ids);
     ports.toast(ASKED_LATER);

@@ -30,9 +30,10 @@ export interface Companions {
   /**
    * Tells that `isKnown` lets them in from now on: after a yes, when they brought nothing, and, right after the page's
    * start, the workspaces that were decided about before. Until then, only a data root that was decided about is known.
-   * A workspace that brought nothing is told once more when the user lets in what has reached it since.
+   * A workspace that brought nothing is told once more when the user lets in what has reached it since. `wasAsked`: he
+   * has just said yes to what was described, which may be all that he lets in there.
    */
-  welcome?(known: Undecided): void;
+  welcome?(known: Undecided, wasAsked?: boolean): void;
 }
 
 export interface NewcomerQuestion {

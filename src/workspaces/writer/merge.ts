@@ -13,9 +13,12 @@ const DISK_WON =
   'Esta carpeta tiene su propia disposición de espacios: es la que se muestra (la anterior queda guardada 48 h en la carpeta .zuv)';
 const UNITED = 'Esta carpeta tenía su propia disposición de espacios: se han unido a los tuyos';
 
-/** Whether it is a default workspace that nobody has used, also one that was opened, and so lists its empty panels. */
-export function isUntouchedDefault({ name, panels, prompt }: Workspace): boolean {
-  return !panels.some(Boolean) && !textOf(prompt).trim() && /^Workspace \d+$/.test(name);
+/**
+ * Whether it is a default workspace that nobody has used, also one that was opened, and so lists its empty panels. One
+ * with a folder was made by the user, whatever he has called that.
+ */
+export function isUntouchedDefault({ name, folder, panels, prompt }: Workspace): boolean {
+  return !folder && !panels.some(Boolean) && !textOf(prompt).trim() && /^Workspace \d+$/.test(name);
 }
 
 function unite({ start }: Writer, theirs: Workspace[], ours: Workspace[], diskRules: boolean): Workspace[] {

@@ -5,7 +5,8 @@ import { APP_NAME } from '../../base/product.ts';
 import { type KeyValueStorage, readStored, writeStored } from '../../base/storage.ts';
 import { linesFor, shortName } from '../../ui/names.ts';
 
-const TOLD = 'copiasContadas';
+/** The key of what the user was told of older copies. */
+export const TOLD = 'copiasContadas';
 /** Room for all that was ever on a large board. */
 const MOST_TOLD = 5000;
 const MOST_NAMES = 6;
@@ -27,5 +28,5 @@ export const named = (names: string[]) =>
     .replace(/, (y \d+ más)$/, ' $1');
 
 export const deletedWorkspacesNotice = (names: string[]) =>
-  `En la carpeta había una copia más antigua, con espacios que borraste después: ${named(names)}. Si es tu copia de ` +
-  `seguridad, abre un duplicado con «Cambiar carpeta de ${APP_NAME}…» para verlos.`;
+  `En tu carpeta de ${APP_NAME} había una copia más antigua, con espacios que borraste después: ${named(names)}. Si has ` +
+  'restaurado una copia de seguridad, los recuperas con «Nuevo espacio de trabajo», eligiendo allí su carpeta.';

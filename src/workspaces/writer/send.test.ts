@@ -367,6 +367,14 @@ describe('a layout of another origin', () => {
     expect(page.cache).toMatchObject({ zuvUiDoc: 'theirs', zuvUiRev: '6', activeWorkspace: 'x' });
   });
 
+  test('takes no workspace on a folder for the default one, whatever that is called', () => {
+    const { main, page } = running();
+    putOnDisk(main, 2, { workspaces: listText('x') }, 'theirs');
+    page.change(space('a'), { ...space('new', 'Workspace 2'), folder: '/data/Workspace 2' });
+    page.flush();
+    expect(disk(main).names).toBe('x,Workspace 2');
+  });
+
   test.each<[string, Record<string, string>]>([
     ['no cache', {}],
     ['an older cache', { workspaces: listText('old'), zuvUiRev: '3', zuvUiDoc: 'ours' }],
@@ -407,7 +415,7 @@ describe('an older copy', () => {
     const restore = () => putOnDisk(main, 5, yesterday);
     return { main, page, pass, restore, remove };
   }
-  const NEWS = expect.stringMatching(/borraste después: «b», «c»\. .*«Cambiar carpeta de Telvano…»/);
+  const NEWS = expect.stringMatching(/borraste después: «b», «c»\. .*«Nuevo espacio de trabajo»/);
 
   test('that was restored before the start changes nothing, and its deleted workspaces are told of once', async () => {
     const { main, page, restore } = await sinceYesterday();

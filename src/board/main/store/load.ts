@@ -77,8 +77,8 @@ const lastKnown = <T>(kept: Kept<T>, rules: LoadRules<T>) => (kept.last?.value ?
 
 /** Goes on without a readable copy. False while the copies may come back. */
 function giveUpOnBoth<T>(kept: Kept<T>, rules: LoadRules<T>, { faults }: NotReadable): boolean {
-  const last = lastKnown(kept, rules);
   if (!giveUpOn(kept, faults)) return false;
+  const last = lastKnown(kept, rules);
   kept.sustituto = last;
   kept.base = baseAt(kept, last ?? { gen: 0, value: null });
   return true;

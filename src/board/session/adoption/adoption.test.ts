@@ -248,6 +248,22 @@ test('an older copy in the folder changes no card, and gives back those that onl
   expect(page.undoTitles()[0]).toBe('a,b');
 });
 
+test('of an older copy that only adds cards, nothing is said to be in Undo', async () => {
+  const { disk, folder, page, save } = await twoPages();
+  const { gen, value } = disk();
+  page.add(['new']);
+  await save();
+  const [board] = value.boards;
+  Object.assign(board?.cards ?? {}, { k9: { id: 'k9', title: 'only there' } });
+  folder.putBoth('kanban.json', gen, value);
+  page.add(['newer']);
+  await save();
+  expect([page.titles(), page.toasts]).toEqual([
+    expect.stringContaining('only there'),
+    [expect.stringContaining('están en el tuyo')],
+  ]);
+});
+
 test('a backup put back while the application was closed is one undo away, and the user is told so', async () => {
   const { folder, page, openPage, save } = await twoPages();
   const backup = folder.text(BOARD);

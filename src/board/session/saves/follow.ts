@@ -16,6 +16,8 @@ import { kbAvisaCopia, kbAvisaDisco } from './warnings.ts';
 const OLDER_COPY =
   'se ha detectado una copia más antigua en la carpeta; se conserva tu tablero, y la copia queda en Deshacer';
 const OLDER_WITH_MORE = 'la carpeta tenía una copia más antigua del tablero: queda en Deshacer';
+const OLDER_JOINED =
+  'la carpeta tenía una copia más antigua del tablero: las tarjetas que solo ella tenía están en el tuyo';
 
 const deletedCardsNotice = ({ deleted, isNextInUndo }: KeptCopy) =>
   'En la carpeta había una copia más antigua del tablero. Se conserva el tuyo. Ctrl+Z en el tablero recupera lo que ' +
@@ -58,7 +60,7 @@ export function createFollowing(core: SessionCore) {
     const kept = parts.kbGuardaCopiaAntigua(copy, { isKnown: meeting?.isOlder === true, hash });
     if (kept.deleted.length > 0) core.showNews(deletedCardsNotice(kept));
     else if (externo && kept.isInUndo) kbAvisaCopia(core, OLDER_COPY);
-    else if (kept.hadCards) kbAvisaCopia(core, OLDER_WITH_MORE);
+    else if (kept.hadCards) kbAvisaCopia(core, kept.isInUndo ? OLDER_WITH_MORE : OLDER_JOINED);
   }
 
   /** Takes in what the disk holds. False when the live board then has nothing that the disk lacks. */

@@ -117,6 +117,16 @@ test('a card that was deleted so long ago that no record of it is left does not 
   expect([inOrder(next), next.news]).toEqual(['one,three,four', told('«two»')]);
 });
 
+test('a card that the user has stopped since does not go back to work with the words of the copy', async () => {
+  const { clock, page, restart } = await withBackup();
+  Object.assign(page.cardCalled('two'), { runState: 'idle', runReqId: null, paradaPorTi: true, content: 'since' });
+  page.session.saveKanban();
+  await clock.advance(5000);
+  const next = await restart(page);
+  next.session.kbUndoLast();
+  expect(next.cardCalled('two')).toMatchObject({ content: 'words', runState: 'idle', paradaPorTi: true });
+});
+
 test('a card that Ctrl+Z had brought back before is not offered', async () => {
   const { clock, page, remove, restart } = await withBackup();
   await remove(page, 'two');

@@ -13,6 +13,7 @@ const runMarks = ({ executionId, doneAnswer, waitingForUser, completionReceipt }
 /**
  * The keys of what agents do: no undo takes that back, or a card would be worked on twice, or by nobody. What a card said at
  * its ▶ is what the agent was asked for, so a step leaves that, too. Words that gave way are nowhere else, and come back.
+ * Only a step of this page takes back the user's own stop.
  */
 export function workedOnSince(photo: BoardDocument, live: BoardDocument, isStep: boolean): string[] {
   const before = placedCards(photo);
@@ -20,7 +21,7 @@ export function workedOnSince(photo: BoardDocument, live: BoardDocument, isStep:
   return [...placedCards(live)].flatMap(([id, { card }]) => {
     const then = before.get(id)?.card;
     const isAnswered = then?.waitingForUser && !card.waitingForUser;
-    const hasEnded = (then?.runState === 'running' || isAnswered) && !card.paradaPorTi;
+    const hasEnded = (then?.runState === 'running' || isAnswered) && !(isStep && card.paradaPorTi);
     const isWorkedOn = card.runState === 'running' || hasEnded || runMarks(card).some((mark) => !known.has(mark));
     if (!isWorkedOn) return [];
     const parts = isStep && then?.executionId !== card.executionId ? PARTS : (['agent', 'work', 'place'] as const);

@@ -3,6 +3,7 @@
 import { attempt, attemptAsync } from '../../../base/answer.ts';
 import { parseJsonList } from '../../../base/json.ts';
 import { readStored, writeStored } from '../../../base/storage.ts';
+import { titleOf } from '../../../conversations/actions/listing.ts';
 import type { ChatHost } from '../../../conversations/live/host.ts';
 import type { QueueEntry } from '../../../conversations/live/turn.ts';
 import { restoredQueue } from '../../../conversations/record/queue.ts';
@@ -10,7 +11,9 @@ import { storedQueue, storeQueue } from '../../../conversations/record/stored-qu
 import type { ChatMessage, ConversationIndexEntry } from '../../../conversations/records.ts';
 import { waits } from '../../../conversations/waits.ts';
 import { PLAN_LARGO } from '../../../plans/index.ts';
+import { linesFor, shortName } from '../../../ui/names.ts';
 import { BEGUN_HERE } from '../../../workspaces/exported-state.ts';
+import { inkOf } from '../../../workspaces/newcomers/question.ts';
 import type { Companions } from '../../../workspaces/newcomers/records.ts';
 import type { Newcomers, Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
@@ -21,6 +24,8 @@ import { createUnfinished } from './unfinished.ts';
 const NOT_LET_IN =
   'En espera: esta tarea vino a medias con la carpeta de datos y aún no la has permitido. Escribe «continúa» para ' +
   'seguir solo con este chat.';
+
+const MOST_TITLES = 5;
 
 const allTrue = async (saves: Promise<boolean>[]) => (await Promise.all(saves)).every(Boolean);
 
@@ -189,6 +194,13 @@ export function createNewcomers(ports: RunnerPorts, parts: Parts): Newcomers {
     for (const host of resting) attempt(() => goOn(host));
   }
 
+  /** By these the user knows what was finished since. They may be a stranger's. */
+  function titlesOf(ids: (string | null)[]): string {
+    const titles = (chats.index() ?? []).filter(({ id }) => ids.includes(id)).map(titleOf);
+    const named = titles.filter(Boolean).map((title) => `«${shortName(inkOf(title))}»`);
+    return linesFor(named, MOST_TITLES).join(', ');
+  }
+
   const companions: Companions = {
     describe({ root }) {
       if (!root) return [];
@@ -197,9 +209,12 @@ export function createNewcomers(ports: RunnerPorts, parts: Parts): Newcomers {
         return undefined;
       }
       const open = chats.all().filter((host) => holds(host) && (!host.hasStopMark() || host.panel.queue.length > 0));
-      const count = open.length + closed.filter(isLeft).length;
-      if (count === 0) return [];
-      return [count === 1 ? 'Un chat con una tarea sin terminar' : `${count} chats con una tarea sin terminar`];
+      const ids = [...open.map(({ panel }) => panel.convId), ...closed.filter(isLeft).map(({ id }) => id)];
+      if (ids.length === 0) return [];
+      const what =
+        ids.length === 1 ? 'Un chat con una tarea sin terminar' : `${ids.length} chats con una tarea sin terminar`;
+      const titles = titlesOf(ids);
+      return [titles ? `${what}: ${titles}` : what];
     },
     async refuse({ root }) {
       if (!root) return true;

@@ -97,12 +97,12 @@ test('what came unfinished rests until the user lets it in, and then goes on as 
   });
   storeQueue(root.storage, 'waits', [queued('Friega')]);
   const planLargo = PLAN_LARGO.nuevo({ titulo: 'Reglas', total: 40 });
-  root.disk.set('planned', { ...root.disk.get('planned'), id: 'planned', planLargo });
+  root.disk.set('planned', { ...root.disk.get('planned'), id: 'planned', title: 'Las reglas', planLargo });
   const page = await root.open(['cut', 'failed', 'waits', 'planned', 'done']);
   await page.pass(5 * MINUTE);
   expect([...page.tasks(), ...page.pushed]).toEqual([]);
   expect(page.questions.map(({ about }) => about)).toEqual([
-    ['Carpeta raíz de datos: 5 chats con una tarea sin terminar'],
+    ['Carpeta raíz de datos: 5 chats con una tarea sin terminar: «Las reglas»'],
   ]);
   const rests = (id: string) => page.panel(id).panel._nextTry?.reason ?? '';
   expect([rests('cut'), rests('done')]).toEqual([expect.stringContaining('aún no la has permitido'), '']);

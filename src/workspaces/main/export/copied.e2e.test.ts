@@ -64,7 +64,7 @@ test('what was at work when a backup was made waits in it until the user has it 
   await expect
     .poll(async () => (await brought.allInnerTexts()).join('\n').split(/\n+/))
     .toEqual([
-      ...['Carpeta raíz de datos', '2 chats con una tarea sin terminar', 'Una tarjeta en proceso'],
+      ...['Carpeta raíz de datos', '2 chats con una tarea sin terminar: «a», «closed»', 'Una tarjeta en proceso'],
       ...['dos', 'Un bucle activo'],
     ]);
   await page.getByText('Puede que ya esté terminado').waitFor();

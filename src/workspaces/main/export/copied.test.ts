@@ -202,6 +202,19 @@ test('a workspace outside the data root is no sign of a copy', async () => {
   put(root, stores([at('drive/project'), at('gone/project')]));
   expect(await open(root)).toMatchObject({ id: ID, chatsFrom: '' });
   expect(layoutIn(root).folders).toEqual([at('drive/project'), at('gone/project')]);
+  // A drive that does not answer would hold up every start.
+  const asked: string[] = [];
+  await open(undefined, ({ path }) => asked.push(path));
+  expect(asked.filter((path) => path.startsWith(at('drive')))).toEqual([]);
+});
+
+test('a workspace that is gone from elsewhere, with a namesake in the copy, does not lead the others astray', async () => {
+  const { open, root, at } = computer();
+  put(root, { 'uno/x': '', ...stores([at('gone/uno'), join(root, 'uno')]) });
+  await open(root);
+  copy(root, at('copy'));
+  expect(await open(at('copy'))).toMatchObject({ chatsFrom: root });
+  expect(layoutIn(at('copy')).folders).toEqual([at('gone/uno'), at('copy/uno')]);
 });
 
 test('cut short at any write, a copy is settled by the next start', async () => {

@@ -12,7 +12,7 @@ import { waits } from '../../waits.ts';
 import { isOnMissingDrive } from '../first-run/places.ts';
 import { workspaceFolders } from '../folders.ts';
 import { copyDecisions, lastPlaceOf, letNothingGoOn, notePlace } from '../known/index.ts';
-import { noteRootMoved, rebaseChatsFrom, rebaseStores } from '../moves.ts';
+import { noteRootMoved, rebaseChatsFrom, rebaseLoops, rebaseStores } from '../moves.ts';
 import { writeNote } from '../notes.ts';
 import { wasPutBack } from '../put-back.ts';
 import { dataRoot, type RootPorts, zuvPaths } from '../root.ts';
@@ -34,7 +34,7 @@ async function isTwin({ services: { fs } }: MainContext, folder: string): Promis
 
 /**
  * The root that this one was copied from, when it is still there: the workspaces or the chats lie in it, or this
- * installation has worked there. An ordinary start finds nothing to ask about.
+ * installation has worked there.
  */
 async function findOriginal(context: MainContext, root: string, lastPlace: string): Promise<string | undefined> {
   const outside = workspaceFolders(context, root).filter((folder) => !isAtOrBelow(folder, root));
@@ -49,12 +49,15 @@ async function findOriginal(context: MainContext, root: string, lastPlace: strin
 }
 
 /**
- * Where the paths that a copy has stored lead: to the original, or to where that was when the copy was made, which is
- * gone since.
+ * Where the paths that a copy has stored lead: to the root that it was copied from, or to where that was when the copy was
+ * made, which is gone since.
  */
 function storedPlaceOf(context: MainContext, root: string, original: string): string {
   const { fs } = context.services;
-  for (const folder of workspaceFolders(context, root).filter((folder) => !fs.existsSync(folder))) {
+  const folders = workspaceFolders(context, root);
+  // A workspace that is gone from elsewhere may have a namesake here.
+  if (folders.some((folder) => isAtOrBelow(folder, original))) return original;
+  for (const folder of folders.filter((folder) => !fs.existsSync(folder))) {
     for (let place = dirname(folder); place !== dirname(place); place = dirname(place)) {
       if (fs.existsSync(root + folder.slice(place.length))) return place;
     }
@@ -106,6 +109,18 @@ function follow(context: MainContext, lastPlace: string): void {
 }
 
 /**
+ * Settles a backup that has taken the place of the data root. The page has the newer board and list of workspaces, but the
+ * chats and loops may still name where the root was before an earlier move.
+ */
+function settleBackup(context: MainContext, root: string, lastPlace: string): void {
+  attempt(() => letNothingGoOn(context));
+  const from = storedPlaceOf(context, root, lastPlace);
+  if (from === root || from === dataRoot.zuvRootMovedConv) return;
+  rebaseChatsFrom(context, from);
+  rebaseLoops(context, from, root);
+}
+
+/**
  * Finds out how the data root came to its place. A copy gets an id and paths of its own, with the user's word on the
  * original.
  */
@@ -113,16 +128,21 @@ export async function settlePlace(context: MainContext, ports: Pick<RootPorts, '
   const { clock, fs } = context.services;
   const { zuvRootPath: root, rootId } = dataRoot;
   if (!root || !rootId) return;
+  const isOlder = wasPutBack(context);
   const lastPlace = lastPlaceOf(context, rootId);
-  // A drive that does not answer must not hold up the start.
-  const original = await within(clock, waits.newcomerLook, findOriginal(context, root, lastPlace), undefined);
-  const isOlder = !original && wasPutBack(context);
-  const hasMoved = lastPlace && lastPlace !== root && !dataRoot.zuvRootMovedFrom;
+  // An ordinary start asks no other drive.
+  if (lastPlace === root) return isOlder ? settleBackup(context, root, root) : undefined;
+
+  // One that does not answer must not hold up the start. Then the next start looks again.
+  const original = await within(clock, waits.newcomerLook, findOriginal(context, root, lastPlace), null);
+  const hasMoved = lastPlace && !dataRoot.zuvRootMovedFrom;
   if (original) await separate(context, ports, original, !lastPlace);
   // Nobody can tell a copy from the root itself while the drive is away. The original may come back.
   else if (hasMoved && isOnMissingDrive(fs, lastPlace)) await separate(context, ports, lastPlace);
-  else if (hasMoved) follow(context, lastPlace);
-  if (isOlder) attempt(() => letNothingGoOn(context));
+  else {
+    if (hasMoved) follow(context, lastPlace);
+    if (isOlder) settleBackup(context, root, lastPlace || root);
+  }
   // Until the page has followed a move, what is stored lies under the place before.
-  if (!dataRoot.zuvRootMovedFrom) attempt(() => notePlace(context));
+  if (original !== null && !dataRoot.zuvRootMovedFrom) attempt(() => notePlace(context));
 }

@@ -26,10 +26,11 @@ const TIME: Intl.DateTimeFormatOptions = { dateStyle: 'medium', timeStyle: 'shor
 /** The newest work first. */
 const byNewest = (found: FoundRoot[]) => found.toSorted((a, b) => (b.lastChatAt ?? 0) - (a.lastChatAt ?? 0));
 
-/** The question for a folder. It opens at what the lost root has most likely become. */
+/** The question for a folder. It opens at what the lost root has most likely become, or at what stands in its place. */
 export function pickerFor(lost: LostRoot | undefined): FolderOptions {
   const [likely] = byNewest(lost?.found ?? []);
-  return likely ? { ...PICKER, defaultPath: likely.path } : PICKER;
+  const defaultPath = likely?.path ?? (lost?.trouble === 'replaced' ? lost.path : undefined);
+  return defaultPath ? { ...PICKER, defaultPath } : PICKER;
 }
 
 export const NOTHING_PICKED: Box = {

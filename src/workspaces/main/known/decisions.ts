@@ -119,6 +119,7 @@ export function notePlace(context: MainContext): void {
 
 /** Has whatever is unfinished in the root in use wait for the user. */
 export function letNothingGoOn(context: MainContext): void {
+  dataRoot.wasPutBack = true;
   const roots = readRoots(context);
   roots[dataRoot.rootId] = { ...knownOf(roots, dataRoot.rootId), goOn: {} };
   writeRoots(context, roots);

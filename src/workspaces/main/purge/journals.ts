@@ -100,9 +100,7 @@ export function createJournals({ services: { fs }, profile }: MainContext) {
     records: (): ReadonlyMap<string, Readonly<PurgeRecord>> => registry.read(),
     /** The records whose folders and trash lie in the root in use. The others wait until theirs is open again. */
     recordsHere: () => [...registry.read()].filter(([, { rootId }]) => !rootId || rootId === dataRoot.rootId),
-    /**
-     * Stores a copy of a record, as one of the root in use, and writes nothing when it equals the stored one.
-     */
+    /** Stores a copy of a record, as one of the root in use, and writes nothing when it equals the stored one. */
     put(folder: string, record: PurgeRecord): void {
       const copy = purgeRecordOf({ ...record, rootId: dataRoot.rootId });
       if (JSON.stringify(copy) === JSON.stringify(registry.read().get(folder))) return;
