@@ -25,15 +25,15 @@ interface Files {
   saveIn(newcomers: Undecided): Promise<boolean>;
 }
 
-/** The hash of what a loop has a shell and its agents do. */
-function workOf(loop: Loop): string {
+/** What a loop has a shell and its agents do. It is kept whole, so that its paths follow the data root. */
+function workOf(loop: Loop): unknown[] {
   const { name, task, gate, stopWhen, skills } = wantedOf(loop);
-  return sha256OfText(JSON.stringify([name, task, gate, stopWhen, skills]));
+  return [name, task, gate, stopWhen, skills];
 }
 
 interface Begun {
-  /** Empty in what an earlier version has noted. */
-  work: string;
+  /** An earlier version has noted its hash alone, and one before that an empty text. */
+  work: unknown[] | string;
   /** It was made here, and not only let run. */
   isOwn: boolean;
 }
@@ -41,7 +41,7 @@ interface Begun {
 /** An entry as it was stored. An earlier version noted the key alone. */
 function noted(entry: unknown): [key: string, begun: Begun] {
   const [key, work, isOwn] = Array.isArray(entry) ? entry : [entry];
-  return [String(key), { work: textOf(work), isOwn: isOwn === true }];
+  return [String(key), { work: Array.isArray(work) ? work : textOf(work), isOwn: isOwn === true }];
 }
 
 export function createNewcomers(
@@ -102,8 +102,9 @@ export function createNewcomers(
     arrive(loops: readonly Loop[]): void {
       for (const loop of loops.filter(({ folder }) => isForeign(folder))) {
         const work = begun.get(keyOf(loop))?.work;
-        if (work === '') note(loop);
-        else if (work !== workOf(loop)) unasked.add(loop.id);
+        const now = JSON.stringify(workOf(loop));
+        if (work === '' || work === sha256OfText(now)) note(loop);
+        else if (JSON.stringify(work) !== now) unasked.add(loop.id);
       }
       const waiting = loops.filter((loop) => loop.enabled && mustWait(loop));
       if (waiting.length > 0) newcomers.lookAgain(waiting.map(({ folder }) => folder));
