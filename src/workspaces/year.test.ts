@@ -218,7 +218,7 @@ async function go(year: Iterable<Step>): Promise<void> {
   const done: Step[] = [];
   for (const step of year) {
     done.push(step);
-    if (!WHILE_OPEN.includes(step)) quit();
+    if (!WHILE_OPEN.includes(step)) await quit();
     await steps[step]();
     noteUse();
     const { seen, expected } = await look();

@@ -1,21 +1,24 @@
 import * as fs from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { testContext } from '../../../test/context.ts';
 import { put } from '../../../test/files.ts';
 import { createWorld } from '../../../test/world.ts';
+import { attempt } from '../../base/answer.ts';
 import { sealEnvelope } from '../../base/main/two-copy-envelope.ts';
 import { clearConvMove, createKnown, dataRoot, type RootPorts, register, resolveDataRoot } from './index.ts';
 
 /** Starts the application, and answers whether what is unfinished goes on by itself. */
 async function start(world = createWorld()) {
   const context = testContext({ world });
+  const counted = () => attempt(() => fs.readFileSync(join(world.profile, 'zuv-root-uses.json'), 'utf8'));
+  const before = counted();
   const ports = { ensureGlobalSkills() {}, rebasa: () => ({ ok: true }) } as Partial<RootPorts> as RootPorts;
   await resolveDataRoot(context, ports, {});
   const known = createKnown(context);
   register({ ...context, known }, ports);
   known.meet([]);
-  await context.clock.advance(0);
+  await vi.waitFor(() => expect(counted()).not.toBe(before));
   return { ...context, goesOn: known.isRootKnown(), quit: () => context.shell.emit('will-quit') };
 }
 
@@ -25,7 +28,7 @@ test('what was unfinished in a backup waits when that has taken the place of the
   const backup = join(folder, 'backup');
   put(root, { '.zuv/conversations.json': '[]' });
   fs.cpSync(root, backup, { recursive: true });
-  first.quit();
+  await first.quit();
   // A crash is no restore.
   expect([(await start(first.world)).goesOn, (await start(first.world)).goesOn]).toEqual([true, true]);
 
@@ -35,9 +38,22 @@ test('what was unfinished in a backup waits when that has taken the place of the
   expect((await start(first.world)).goesOn).toBe(false);
 });
 
+test.each([
+  ['has emptied its count', ''],
+  ['has left zeros in it', '\0\0'],
+])('what was unfinished goes on after a power cut that %s', async (_, left) => {
+  const { world, quit } = await start();
+  await quit();
+  const data = join(world.root, '.zuv');
+  const counters = fs.readdirSync(data).filter((name) => name.startsWith('uses-'));
+  expect(counters).toHaveLength(1);
+  put(data, { 'conversations.json': '[]', [String(counters)]: left });
+  expect((await start(world)).goesOn).toBe(true);
+});
+
 test('what was unfinished goes on in an empty folder that has taken the place of a lost data root', async () => {
   const { world, quit } = await start();
-  quit();
+  await quit();
   const id = dataRoot.rootId;
   fs.rmSync(world.root, { recursive: true });
   put(world.root, { '.zuv/root-id': id });
@@ -57,12 +73,12 @@ test.each(['Nuevo', 'Otra'])(
       'uno/.zuv/loops.json': JSON.stringify([{ gate: `cd '${root}/uno' && make` }]),
     });
     fs.cpSync(root, backup, { recursive: true });
-    quit();
+    await quit();
     fs.renameSync(root, moved);
     const next = await start(world);
     await next.call('zuv:root-rebased');
     clearConvMove(next);
-    next.quit();
+    await next.quit();
 
     fs.rmSync(moved, { recursive: true });
     const place = join(home, 'Documents', name);

@@ -2,18 +2,26 @@
 // been finished since. So the uses of a root are counted, in it and in the profile: one that has counted fewer was put
 // back.
 import { join } from 'node:path';
-import { attempt } from '../../base/answer.ts';
+import { attempt, attemptAsync } from '../../base/answer.ts';
 import { HOUR } from '../../base/durations.ts';
 import { randomHex } from '../../base/ids.ts';
 import { numberOf, recordOf, textOf } from '../../base/json.ts';
-import { readJsonBounded } from '../../base/main/read.ts';
-import { writeCache, writeCacheText } from '../../base/main/write.ts';
+import { readFileBounded, readJsonBounded } from '../../base/main/read.ts';
+import type { FileSystem } from '../../base/main/services.ts';
+import { replaceDurably, writeCache } from '../../base/main/write.ts';
 import { KiB, MiB } from '../../base/sizes.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import { DATA_FILES } from './marks.ts';
-import { type Notebook, readNote } from './notes.ts';
+import type { Notebook } from './notes.ts';
 import { rootIsThere } from './presence.ts';
 import { dataRoot, zuvPaths } from './root.ts';
+
+/** What the root has counted. Not a number where nobody can tell, as in a file that a power cut has emptied. */
+function countIn(fs: FileSystem, counter: string): number {
+  const read = readFileBounded(fs, counter, KiB);
+  if (read.ok) return Number.parseInt(read.text, 10);
+  return read.reason === 'enoent' ? 0 : Number.NaN;
+}
 
 function usesOf({ services: { fs }, profile }: Notebook) {
   const file = join(profile, 'zuv-root-uses.json');
@@ -22,7 +30,7 @@ function usesOf({ services: { fs }, profile }: Notebook) {
   // Each installation counts for itself: another computer may have an older state of the files.
   const name = textOf(known.name) || randomHex(4);
   const counter = join(zuvPaths(dataRoot.zuvRootPath ?? '').data, `uses-${name}`);
-  return { file, all, name, counter, here: numberOf(known.count), there: Number(readNote(fs, counter, KiB)) || 0 };
+  return { file, all, name, counter, here: numberOf(known.count), there: countIn(fs, counter) };
 }
 
 /**
@@ -35,32 +43,32 @@ export function wasPutBack(context: Notebook): boolean {
   return there < here && DATA_FILES.some((name) => context.services.fs.existsSync(join(data, name)));
 }
 
-function countUse(context: MainContext): void {
-  const { fs } = context.services;
+async function countUse(context: MainContext): Promise<void> {
+  const { services } = context;
   const { file, all, name, counter, here, there } = usesOf(context);
-  const count = Math.max(here, there) + 1;
-  // In this order: cut short between the two, nothing looks put back.
-  writeCacheText(fs, counter, String(count));
-  if (Number(readNote(fs, counter, KiB)) !== count) return;
-  writeCache(fs, file, { ...all, [dataRoot.rootId]: { name, count } });
+  const count = Math.max(here, there || 0) + 1;
+  // In this order, and flushed: after a power cut, or when its drive was pulled, the root must not look put back.
+  const isCounted = await attemptAsync(() => replaceDurably(services, counter, [String(count)]));
+  if (isCounted) writeCache(services.fs, file, { ...all, [dataRoot.rootId]: { name, count } });
 }
 
 /** Counts a use at the beginning and the end of the work, and now and then: the drive of the root may die. */
 export function countUses(context: MainContext): void {
   const { clock, fs } = context.services;
   let counted = '';
+  let counting = Promise.resolve();
 
   /** A backup is not older than the root while nothing has changed, so that a resting disk is left alone. */
-  function count(): void {
-    if (!dataRoot.rootId || !rootIsThere(context)) return;
+  function count(): Promise<void> {
+    if (!dataRoot.rootId || !rootIsThere(context)) return counting;
     const { data } = zuvPaths(dataRoot.zuvRootPath ?? '');
     const state = DATA_FILES.map((name) => attempt(() => fs.statSync(join(data, name)).mtimeMs)).join();
-    if (state === counted) return;
+    if (state !== counted) counting = counting.then(() => countUse(context));
     counted = state;
-    countUse(context);
+    return counting;
   }
 
   void context.pageLoaded.then(count);
-  clock.every(HOUR, count);
+  clock.every(HOUR, () => void count());
   context.shell.lifecycle.willQuit(count);
 }

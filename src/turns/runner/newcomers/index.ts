@@ -11,10 +11,10 @@ import { storedQueue, storeQueue } from '../../../conversations/record/stored-qu
 import type { ChatMessage, ConversationIndexEntry } from '../../../conversations/records.ts';
 import { waits } from '../../../conversations/waits.ts';
 import { PLAN_LARGO } from '../../../plans/index.ts';
-import { linesFor, shortName } from '../../../ui/names.ts';
 import { BEGUN_HERE } from '../../../workspaces/exported-state.ts';
 import { inkOf } from '../../../workspaces/newcomers/question.ts';
 import type { Companions } from '../../../workspaces/newcomers/records.ts';
+import { named } from '../../../workspaces/writer/older-copy.ts';
 import type { Newcomers, Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import { newQueueId } from '../queue/commit.ts';
@@ -24,8 +24,6 @@ import { createUnfinished } from './unfinished.ts';
 const NOT_LET_IN =
   'En espera: esta tarea vino a medias con la carpeta de datos y aún no la has permitido. Escribe «continúa» para ' +
   'seguir solo con este chat.';
-
-const MOST_TITLES = 5;
 
 const allTrue = async (saves: Promise<boolean>[]) => (await Promise.all(saves)).every(Boolean);
 
@@ -196,9 +194,8 @@ export function createNewcomers(ports: RunnerPorts, parts: Parts): Newcomers {
 
   /** By these the user knows what was finished since. They may be a stranger's. */
   function titlesOf(ids: (string | null)[]): string {
-    const titles = (chats.index() ?? []).filter(({ id }) => ids.includes(id)).map(titleOf);
-    const named = titles.filter(Boolean).map((title) => `«${shortName(inkOf(title))}»`);
-    return linesFor(named, MOST_TITLES).join(', ');
+    const chosen = (chats.index() ?? []).filter(({ id }) => ids.includes(id));
+    return named(chosen.map((chat) => inkOf(titleOf(chat))).filter(Boolean));
   }
 
   const companions: Companions = {
