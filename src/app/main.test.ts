@@ -353,7 +353,7 @@ describe('ending', () => {
     await app.clock.advance(waits.storesAtQuit - 1);
     expect([endAllRuns.mock.calls.length, over.mock.calls.length]).toEqual([1, 0]);
     await app.clock.advance(1);
-    expect(over).toHaveBeenCalled();
+    await expect.poll(() => over.mock.calls.length).toBe(1);
     expect(errorLog(app.world)).toEqual(['quit before the stores had finished writing']);
   });
 
