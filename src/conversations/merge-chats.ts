@@ -70,13 +70,28 @@ export function joinChats(ours: Conversation, theirs: Conversation, base?: Conve
 }
 
 /**
- * What two versions of a chat came from, when nothing else tells: the one with the older activity, if the other holds
- * all its words. Of two with the same activity, ours counts as the newer one: a name, a folder or a mark may have been
- * changed since.
+ * An older version without the name that the user has given the chat there alone: no newer title takes the place of such a
+ * name by itself.
+ */
+const withoutOwnName = (older: Conversation, { title, titleCustom }: Conversation) =>
+  older.titleCustom && !titleCustom
+    ? withFields(older, [
+        ['title', title],
+        ['titleCustom', titleCustom],
+      ])
+    : older;
+
+/**
+ * What two versions of a chat came from, when nothing else tells: the one of which the other holds all words. Of two with
+ * the same words it is the one with the older activity, and theirs if that is the same, too: a name, a folder or a mark
+ * may have been changed since.
  */
 export function olderOf(ours: Conversation, theirs: Conversation): Conversation | undefined {
   const [older, newer] = timeOf(theirs) > timeOf(ours) ? [ours, theirs] : [theirs, ours];
-  return holdsAllOf(historyOf(newer), historyOf(older)) ? older : undefined;
+  if (holdsAllOf(historyOf(newer), historyOf(older))) return withoutOwnName(older, newer);
+  if (!holdsAllOf(historyOf(older), historyOf(newer))) return undefined;
+  // A clock was wrong, so the time of this version says nothing.
+  return withoutOwnName(withFields(newer, [['updatedAt', undefined]]), older);
 }
 
 /** Adds more words to a branch that is there already. What the user has made of it since stays. */

@@ -93,6 +93,36 @@ test('an old copy undoes nothing that was changed since, and a newer one brings 
   }
 });
 
+const [FIRST, SECOND] = [said('one', { ts: 1 }), said('two', { ts: 2 })];
+
+test.each<[string, Partial<Conversation>, Partial<Conversation>, Partial<Conversation>]>([
+  [
+    'whichever clock was wrong, the version with more words is the newer one',
+    { title: 'Chat', updatedAt: 9, pendingContinue: 1 },
+    { title: 'Archivo', updatedAt: 5 },
+    { title: 'Archivo', updatedAt: 9 },
+  ],
+  [
+    'a name that the user gave a chat stays, wherever that went on',
+    { title: 'Presupuesto', titleCustom: true, updatedAt: 1 },
+    { title: 'one', titleCustom: false, updatedAt: 2 },
+    { title: 'Presupuesto', titleCustom: true, updatedAt: 2 },
+  ],
+])('%s', async (_, before, after, expected) => {
+  const shorter = { id: 'a', ...before, messages: [FIRST] };
+  const longer = { id: 'a', ...after, messages: [FIRST, SECOND] };
+  for (const [stored, copy] of [
+    [longer, shorter],
+    [shorter, longer],
+  ]) {
+    const started = startStore({ stored: [stored] });
+    leave(started, 'conversations (1).json', [copy]);
+    await started.ask('conv:load');
+    await started.store.convFlushedRef();
+    expect(started.file.chats()).toEqual([{ id: 'a', ...expected, messages: [FIRST, SECOND] }]);
+  }
+});
+
 test('what was deleted on another computer stays deleted', async () => {
   const started = startStore({ stored: STORED });
   leave(started, 'conversations-deleted (1).json', { b: { at: 5, upTo: 0 } });
