@@ -1,26 +1,23 @@
 // How the live board takes over a board that came from elsewhere: from the disk, or from another program.
 import { docsDistintos } from '../../../base/identity.ts';
 import { parseJson } from '../../../base/json.ts';
-import { isNews } from '../../../workspaces/writer/older-copy.ts';
 import { cardIds, cuentaTarjetas, todasEnterradas } from '../../document.ts';
 import type { Meeting } from '../../lineage.ts';
-import { allCards, KB_ALL_ID, kbIsAll } from '../../live/general.ts';
+import { allCards, kbIsAll } from '../../live/general.ts';
 import { kbNormalize } from '../../live/normalize.ts';
-import { conRegistros, firstOfEachId, fusionaTarjetas, registrosNuevos, tarjetasUnicas } from '../../merge.ts';
 import type { BoardDocument, KanbanCard, StoredBoardDocument } from '../../records.ts';
 import type { Adoption, SessionCore } from '../ports.ts';
 import { stamped } from '../saves/stamp.ts';
 import type { Removed } from '../state.ts';
-import { deletedSince } from '../undo/deleted-since.ts';
-import { photoOfLoss, photoOfVersions } from '../undo/gave-way.ts';
+import { photoOfLoss } from '../undo/gave-way.ts';
 import { idsIn } from '../undo/made.ts';
 import { keepPendingStep } from '../undo/pending.ts';
 import { asMergePhoto, stepMarker } from '../undo/photos.ts';
-import { atRest } from '../undo/returned.ts';
 import { changedKeys } from './changes.ts';
 import { restoreInPlace } from './in-place.ts';
 import type { Judge, Side } from './judge.ts';
 import { mergeBoards } from './merge.ts';
+import { createOlderCopies } from './older-copy.ts';
 
 const UPDATED = 'El tablero se ha actualizado desde la carpeta';
 const UPDATED_WITH_UNDO = `${UPDATED}; lo que tenías sin guardar queda en Deshacer`;
@@ -45,27 +42,8 @@ const runsOf = (document: BoardDocument, since = 0) =>
  */
 const withoutTurns = (board: string) => board.replace(/,"runReqId":(?:null|"[^"]*")/g, '');
 
-/**
- * The live board with the cards and deletions that only the copy knows; null when it has no such card. None goes on with a
- * task of then: it may have been done, and the card deleted so long ago that no record is left.
- */
-function withCardsOf(
-  older: BoardDocument,
-  board: BoardDocument,
-  purged: { has(id: string): boolean },
-): BoardDocument | null {
-  const [copy, live] = [older, board] as unknown as [StoredBoardDocument, StoredBoardDocument];
-  const cards = firstOfEachId(tarjetasUnicas(copy, live).filter(({ id }) => !purged.has(id)));
-  if (cards.length === 0) return null;
-  const rested = cards.map((one) =>
-    one.card.runState === 'running' ? { ...one, card: atRest(one.card, one.id) } : one,
-  );
-  const united = conRegistros(fusionaTarjetas(live, rested), registrosNuevos(live, [copy]));
-  return united as unknown as BoardDocument;
-}
-
 export function createAdoption(core: SessionCore): Adoption {
-  const { clock, live, parts, screen, state, storage, toast } = core;
+  const { clock, live, parts, screen, state, toast } = core;
   const openedAt = clock.now();
   /** The executions of cards that came with another writer's board. One from before this page may be its own. */
   let runsElsewhere = new Set<string>();
@@ -194,34 +172,6 @@ export function createAdoption(core: SessionCore): Adoption {
       return union;
     },
 
-    kbGuardaCopiaAntigua(document, { isKnown, hash }) {
-      // Its generation, and which board was shown there, would make two copies of one board differ.
-      const copy = kbNormalize({ ...document, rev: undefined, activeId: KB_ALL_ID }, clock);
-      const next = isKnown ? null : withCardsOf(copy, live.KB, parts.kbPurgadas());
-      if (next) {
-        keepPendingStep(core);
-        state.kbUndo = state.kbUndo.map(stepMarker());
-        bringIn(next);
-        kbNormalize(live.KB, clock);
-        state._kbLastSaved = JSON.stringify(live.KB);
-        show();
-      }
-      const versions = isNews(storage, [`copia:${hash}`]) ? photoOfVersions(live.KB, copy) : null;
-      const isAlone = state.kbUndo.length === 0;
-      if (versions) parts.pushMergePhoto(versions, 0);
-      const kept = { hadCards: next !== null, isInUndo: versions !== null, isNextInUndo: versions !== null && isAlone };
-      const deleted = deletedSince(live.KB, copy, parts.kbPurgadas());
-      if (!deleted) return { ...kept, deleted: [] };
-
-      const ids = deleted.things.map(({ id }) => id);
-      const isToBeTold = isNews(storage, ids);
-      // Marks that a step has got since stand in front.
-      const others = state.kbUndo.filter((step) => !step.endsWith(deleted.photo.slice(1)));
-      if (isToBeTold || versions || others.length === state.kbUndo.length) {
-        state.kbUndo = others;
-        parts.pushMergePhoto(deleted.photo, isToBeTold ? others.length : Number(kept.isInUndo));
-      }
-      return { ...kept, deleted: isToBeTold ? deleted.things.map(({ name }) => name) : [] };
-    },
+    kbGuardaCopiaAntigua: createOlderCopies(core, { bringIn, show }),
   };
 }

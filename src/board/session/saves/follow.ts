@@ -19,8 +19,10 @@ const OLDER_WITH_MORE = 'la carpeta tenía una copia más antigua del tablero: q
 const OLDER_JOINED =
   'la carpeta tenía una copia más antigua del tablero: las tarjetas que solo ella tenía están en el tuyo';
 
-const deletedCardsNotice = ({ deleted, isNextInUndo }: KeptCopy) =>
-  'En la carpeta había una copia más antigua del tablero. Se conserva el tuyo. Ctrl+Z en el tablero recupera lo que ' +
+const deletedCardsNotice = ({ deleted, hadCards, isNextInUndo }: KeptCopy) =>
+  'En la carpeta había una copia más antigua del tablero. Se conserva el tuyo' +
+  (hadCards ? ', con las tarjetas que solo ella tenía' : '') +
+  '. Ctrl+Z en el tablero recupera lo que ' +
   `borraste después: ${named(deleted.map((name) => name || t('kbUntitled')))}.` +
   (isNextInUndo ? ' Un segundo Ctrl+Z deja además las otras tarjetas como estaban en la copia.' : '');
 

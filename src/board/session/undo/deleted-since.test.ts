@@ -189,7 +189,7 @@ test('a late file in the middle of work: own steps are undone before what it say
   expect([inOrder(page), page.cardCalled('four').content]).toEqual(steps[1]);
 });
 
-test('an old copy without a past brings back no card that is at work', async () => {
+test('an old copy without a past brings back no card that is at work, and says that it brings back any', async () => {
   const { clock, folder, page, remove, restart } = await withBackup();
   const { _zuvTgLinaje: _past, ...old } = JSON.parse(folder.text(BOARD));
   await remove(page, 'two');
@@ -197,10 +197,13 @@ test('an old copy without a past brings back no card that is at work', async () 
   page.state._kbPurgadas = new Map();
   page.session.saveKanban();
   await clock.advance(5000);
+  await remove(page, 'three');
   const next = await restart(page, () => {
     for (const copy of [BOARD, `${BOARD}.bak`]) folder.putText(copy, JSON.stringify(old));
   });
   expect(next.cardCalled('two')).toMatchObject({ runState: 'idle', content: 'words' });
+  expect([inOrder(next), next.news]).toEqual(['one,four,two', told('«three»')]);
+  expect(next.news[0]).toContain('Se conserva el tuyo, con las tarjetas que solo ella tenía. Ctrl+Z');
 });
 
 test('however much was deleted, a late file is told of once', async () => {
