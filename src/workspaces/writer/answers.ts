@@ -2,10 +2,12 @@
 import { attempt } from '../../base/answer.ts';
 import { MINUTE } from '../../base/durations.ts';
 import { docsDistintos } from '../../base/identity.ts';
+import { workspacesOn } from '../folder-moves.ts';
 import { parseWorkspaces } from '../list.ts';
+import type { Workspace } from '../records.ts';
 import { gatherTombstones } from '../tombstones.ts';
 import type { Disk, Send, SendAnswer, Writer } from './context.ts';
-import { mergeWithDisk, takeBack } from './merge.ts';
+import { isUntouchedDefault, mergeWithDisk, takeBack } from './merge.ts';
 import { advanceMirror, buildOn, cacheIsLive, cacheLayout, isLive, knownGen } from './mirror.ts';
 import { deletedWorkspacesNotice, isNews } from './older-copy.ts';
 
@@ -39,12 +41,17 @@ function confirm(writer: Writer, send: Send, answer: Numbered): NextStep {
   return 'done';
 }
 
-/** Tells of the workspaces that an older copy still lists, and the user has deleted since. */
-function tellOfDeleted(writer: Writer, { keys }: Disk): void {
+/** Tells of the workspaces that an older copy still lists, and the user has deleted since and may miss. */
+function tellOfDeleted(writer: Writer, send: Send, { keys }: Disk): void {
   const tombstones = gatherTombstones(writer, writer.start);
-  const deleted = parseWorkspaces(keys.workspaces).filter(({ id }) => Object.hasOwn(tombstones, id));
-  const ids = deleted.map(({ id }) => id);
-  if (isNews(writer.storage, ids)) writer.showNews(deletedWorkspacesNotice(deleted.map(({ name }) => name)));
+  const ours = parseWorkspaces(send.keys.workspaces);
+  // The user may have made another workspace on the same folder.
+  const isBack = ({ folder }: Workspace) => folder && workspacesOn(ours, folder).length > 0;
+  const missed = parseWorkspaces(keys.workspaces).filter(
+    (workspace) => Object.hasOwn(tombstones, workspace.id) && !isUntouchedDefault(workspace) && !isBack(workspace),
+  );
+  const ids = missed.map(({ id }) => id);
+  if (isNews(writer.storage, ids)) writer.showNews(deletedWorkspacesNotice(missed.map(({ name }) => name)));
 }
 
 function settleConflict(writer: Writer, send: Send, base: number, answer: Numbered): NextStep {
@@ -56,7 +63,7 @@ function settleConflict(writer: Writer, send: Send, base: number, answer: Number
   state._kbUiUltimo = null;
 
   const disk = diskOf(answer);
-  if (disk && answer.gen < known && !docsDistintos(disk, send)) attempt(() => tellOfDeleted(writer, disk));
+  if (disk && answer.gen < known && !docsDistintos(disk, send)) attempt(() => tellOfDeleted(writer, send, disk));
   const missedAtStart = start._kbUiLecturaFallida && answer.gen > base;
   if (disk && (answer.externo || send.withoutMirror || missedAtStart)) {
     const diskRules = missedAtStart || (send.withoutMirror && !answer.externo) || docsDistintos(disk, send);

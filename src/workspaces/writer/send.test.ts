@@ -437,6 +437,16 @@ describe('an older copy', () => {
     }
     expect([page.news, page.toasts]).toEqual([[NEWS], []]);
   });
+
+  test('is no news where the folder of a deleted workspace has another now, or nobody had used it', async () => {
+    const { main, page, pass, remove } = await sinceYesterday();
+    for (const id of ['d', 'e']) remove(id);
+    const onFolder = (id: string) => ({ ...space(id), folder: '/data/uno' });
+    putOnDisk(main, 5, { workspaces: JSON.stringify([space('d', 'Workspace 1'), onFolder('e')]) });
+    page.change(onFolder('a'));
+    await pass(2 * DEBOUNCE);
+    expect([disk(main).names, page.news]).toEqual(['a', []]);
+  });
 });
 
 test('a layout that is damaged for good gives way to ours, but not to a default workspace that nobody has used', async () => {

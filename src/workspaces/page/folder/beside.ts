@@ -8,6 +8,7 @@ import { waits } from '../../waits.ts';
 import { outside } from '../outside.ts';
 import { workspaceState } from '../state.ts';
 import { checkFolder } from './check.ts';
+import { refreshWsLock } from './lock.ts';
 import { saveMovedFolders } from './moved.ts';
 
 const alsoFound = (names: string[]) => `También he encontrado ${new Intl.ListFormat('es').format(names)}.`;
@@ -39,5 +40,7 @@ export async function bringNeighbours(located: FolderMove, root: string | undefi
   }
   if (names.length === 0) return;
   void saveMovedFolders();
+  // The user may have opened one of them meanwhile.
+  refreshWsLock();
   showToast(alsoFound(names), waits.folderNotice);
 }

@@ -200,6 +200,18 @@ test('a missing folder is looked for where it was', async () => {
   ]);
 });
 
+test('a workspace that comes into view while it is found beside another is not left locked', async () => {
+  const { page, api, check, goTo, stored, isLocked } = await desk();
+  await check(GONE);
+  await page.click('#wsLockBtn');
+  await api.answer('pickFolder', { path: '/data/x/uno', name: 'uno' });
+  await api.answer('wsResolve', { ok: true, folder: '/data/x/uno' });
+  await goTo('w2');
+  for (const ok of [true, false, false, true]) await api.answer('wsResolve', { ok });
+  expect((await stored()).map(({ folder }) => folder)).toEqual(['/data/x/uno', '/data/x/dos', undefined]);
+  expect(await isLocked()).toBe(false);
+});
+
 test('a turn runs in the renamed folder although another check was told of the rename', async () => {
   const { api, input, regainFocus } = await desk();
   await regainFocus();
