@@ -66,7 +66,7 @@ function entryElements(entry: VaultSurfaceEntry): HTMLElement[] {
     label.after(create('span', { className: 'h-share', title: sharedWith('Compartida', holder) }, SHARED_ENTRY));
   }
   if (incomplete) label.after(create('span', { className: 'vault-incomplete', title: WHY_INCOMPLETE }, INCOMPLETE));
-  partOf(row, 'time').textContent = updatedAt ? new Date(updatedAt).toLocaleDateString() : '';
+  partOf(row, 'time').textContent = updatedAt ? new Date(updatedAt).toLocaleDateString('es-ES') : '';
   partOf(element, '.vault-value').append(create('b', {}, hasData ? HIDDEN_VALUE : NO_VALUE), HOW_TO_SEE);
   places.set(row, { scope: { kind: 'entry', project, name }, share });
   return [element, ...troubleLine(share)];
