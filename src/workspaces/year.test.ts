@@ -2,7 +2,7 @@
 // he expects.
 import * as fs from 'node:fs';
 import { join, relative } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { type Computer, newComputer, startOn } from '../../test/computer.ts';
 import { said } from '../../test/conversations.ts';
 import { randomFrom } from '../../test/random.ts';
@@ -11,6 +11,9 @@ import { newCard } from '../board/live/card.ts';
 import { allCards, kbWriteBoard } from '../board/live/general.ts';
 import { putOnTop } from '../board/live/order.ts';
 import { ROOT_STATE, rootStateIn } from './root-place.ts';
+
+// All years share the data root in use: one that went on after its time would spoil the next.
+vi.setConfig({ testTimeout: 120_000 });
 
 /** What only the computer has on which it was written. */
 const OWN = ['panelQueues', 'zuvDraftChanges'];

@@ -10,10 +10,8 @@ import { ask, lostRootBox, PICK, pickerFor, RETRY } from './first-run/boxes.ts';
 import { ownNames } from './first-run/destination.ts';
 import { vacia } from './first-run/entries.ts';
 import { especial, isMountPoint, isSamePlace } from './first-run/places.ts';
-import { type LostRoot, lostRoot } from './lost.ts';
+import { followLostRoot, type LostRoot, lostRoot } from './lost.ts';
 import { isDataRoot } from './marks.ts';
-import { noteRootMoved } from './moves.ts';
-import { ensureRootId, idOf } from './root-id.ts';
 
 const FIRST_PICKER = {
   title: `Choose a folder for ${APP_NAME} — all projects, skills, the vault and history will live inside it (back it up by copying this one folder)`,
@@ -57,20 +55,16 @@ export function adoptChosen(
   chosen: string,
   replaced?: LostRoot,
 ): string | undefined {
-  const { fs } = context.services;
   const lost = replaced ?? lostRoot(context);
   const root = makePlaceFor(context, chosen, lost);
   if (!root) return undefined;
-  const isNew = !isDataRoot(fs, root);
-  if (isNew && replaced?.lastId) ensureRootId(fs, root, replaced.lastId);
-  const isMoved = lost?.lastId && lost.path !== root && idOf(fs, root) === lost.lastId;
-  // The notes go first: once the pointer is rewritten, nothing else remembers the old root.
-  if (isMoved) noteRootMoved(context, lost.path);
+  const isNew = !isDataRoot(context.services.fs, root);
+  if (lost) followLostRoot(context, lost, root, isNew && replaced !== undefined);
   assignZuvRoot(context, ports, root, isNew);
   return getZuvRoot(context) === root ? root : undefined;
 }
 
-const defaultRoot = ({ services }: MainContext) => join(services.folders.documents, APP_NAME);
+export const defaultRoot = ({ services }: MainContext) => join(services.folders.documents, APP_NAME);
 
 /** Makes the default folder the data root, where nobody is asked, or nobody answers. */
 export function adoptDefaultRoot(context: MainContext, ports: AdoptionPorts): string {

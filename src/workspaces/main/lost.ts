@@ -5,8 +5,9 @@ import { isAbsence } from '../../base/main/status.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import { zuvRootPointer } from './adopt.ts';
 import { holdsWork } from './marks.ts';
+import { noteRootMoved } from './moves.ts';
 import { POINTER_CAP, readNote } from './notes.ts';
-import { idOf, knownRootPath, lastRootId } from './root-id.ts';
+import { ensureRootId, idOf, knownRootPath, lastRootId } from './root-id.ts';
 
 export interface RootEvidence {
   /** What stands at the recorded path. "unreachable": its status fails for another reason than absence. */
@@ -63,6 +64,17 @@ function statusOfRoot(
   } catch (failure) {
     return isAbsence(failure) ? { folder: 'absent' } : { folder: 'unreachable', code: codeOf(failure) ?? 'error' };
   }
+}
+
+/**
+ * Has a chosen folder follow the lost root, before the profile points at it: nothing else remembers the old place then.
+ * `takesOver`: it is empty, and begins with all that this computer still knows of the lost one.
+ */
+export function followLostRoot(context: MainContext, lost: LostRoot, folder: string, takesOver: boolean): void {
+  const { fs } = context.services;
+  if (!lost.lastId) return;
+  if (takesOver) ensureRootId(fs, folder, lost.lastId);
+  if (lost.path !== folder && idOf(fs, folder) === lost.lastId) noteRootMoved(context, lost.path);
 }
 
 /** Finds out whether the recorded root is lost. Undefined also when none is recorded. */

@@ -24,7 +24,7 @@ export const MOVE_NOTES = ['ui', 'conv'] as const;
 
 export type MoveNote = (typeof MOVE_NOTES)[number];
 
-const movedNotePath = (context: Notebook, note: MoveNote) => join(context.profile, NOTE_NAMES[note]);
+export const movedNotePath = (context: Notebook, note: MoveNote) => join(context.profile, NOTE_NAMES[note]);
 
 export function readRootMoved(context: Notebook, note: MoveNote): string {
   return readNote(context.services.fs, movedNotePath(context, note), OLD_PATH_CAP);

@@ -2,6 +2,7 @@ import * as fs from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { testContext } from '../../../test/context.ts';
+import { type FileOperation, systemError, watchedFs } from '../../../test/faults.ts';
 import { put } from '../../../test/files.ts';
 import { createWorld } from '../../../test/world.ts';
 import { attempt } from '../../base/answer.ts';
@@ -9,8 +10,8 @@ import { sealEnvelope } from '../../base/main/two-copy-envelope.ts';
 import { clearConvMove, createKnown, dataRoot, type RootPorts, register, resolveDataRoot } from './index.ts';
 
 /** Starts the application, and answers whether what is unfinished goes on by itself. */
-async function start(world = createWorld()) {
-  const context = testContext({ world });
+async function start(world = createWorld(), see: (operation: FileOperation) => void = () => {}) {
+  const context = testContext({ world, services: { fs: watchedFs(see) } });
   const counted = () => attempt(() => fs.readFileSync(join(world.profile, 'zuv-root-uses.json'), 'utf8'));
   const before = counted();
   const ports = { ensureGlobalSkills() {}, rebasa: () => ({ ok: true }) } as Partial<RootPorts> as RootPorts;
@@ -18,8 +19,8 @@ async function start(world = createWorld()) {
   const known = createKnown(context);
   register({ ...context, known }, ports);
   known.meet([]);
-  await vi.waitFor(() => expect(counted()).not.toBe(before));
-  return { ...context, goesOn: known.isRootKnown(), quit: () => context.shell.emit('will-quit') };
+  if (dataRoot.rootId) await vi.waitFor(() => expect(counted()).not.toBe(before));
+  return { ...context, known, goesOn: known.isRootKnown(), quit: () => context.shell.emit('will-quit') };
 }
 
 test('what was unfinished in a backup waits when that has taken the place of the data root, and else it goes on', async () => {
@@ -36,6 +37,41 @@ test('what was unfinished in a backup waits when that has taken the place of the
   fs.cpSync(backup, root, { recursive: true });
   expect((await start(first.world)).goesOn).toBe(false);
   expect((await start(first.world)).goesOn).toBe(false);
+});
+
+test('what was unfinished in a backup waits, too, while the profile has no room to note it', async () => {
+  const first = await start();
+  const { root, folder } = first.world;
+  put(root, { '.zuv/conversations.json': '[]' });
+  fs.cpSync(root, join(folder, 'backup'), { recursive: true });
+  await first.quit();
+  fs.rmSync(root, { recursive: true });
+  fs.cpSync(join(folder, 'backup'), root, { recursive: true });
+  // What he answers in such a run counts for that run alone.
+  for (const run of [1, 2]) {
+    let isFull = true;
+    const { goesOn, known, quit } = await start(first.world, ({ name, path }) => {
+      if (isFull && name === 'writeFile' && path.includes('known-workspaces')) throw systemError('ENOSPC');
+    });
+    expect([run, goesOn]).toEqual([run, false]);
+    isFull = false;
+    known.decide([''], true);
+    await quit();
+  }
+  expect((await start(first.world)).goesOn).toBe(false);
+});
+
+test('a data root on a drive that does not answer holds up no quit', async () => {
+  let isStuck = false;
+  const { world, clock, quit } = await start(undefined, (operation) => {
+    if (isStuck && operation.path.includes('uses-')) operation.until = new Promise(() => {});
+  });
+  put(world.root, { '.zuv/conversations.json': '[]' });
+  const ended = vi.fn();
+  isStuck = true;
+  void quit().then(ended);
+  await clock.advance(10_000);
+  expect(ended).toHaveBeenCalled();
 });
 
 test.each([

@@ -3,7 +3,8 @@
 // back.
 import { join } from 'node:path';
 import { attempt, attemptAsync } from '../../base/answer.ts';
-import { HOUR } from '../../base/durations.ts';
+import { within } from '../../base/clock.ts';
+import { MINUTE } from '../../base/durations.ts';
 import { randomHex } from '../../base/ids.ts';
 import { numberOf, recordOf, textOf } from '../../base/json.ts';
 import { readFileBounded, readJsonBounded } from '../../base/main/read.ts';
@@ -15,6 +16,9 @@ import { DATA_FILES } from './marks.ts';
 import type { Notebook } from './notes.ts';
 import { rootIsThere } from './presence.ts';
 import { dataRoot, zuvPaths } from './root.ts';
+
+/** How long a quit waits for the count, where the drive of the root does not answer. */
+const LONGEST_AT_QUIT = 5000;
 
 /** What the root has counted. Not a number where nobody can tell, as in a file that a power cut has emptied. */
 function countIn(fs: FileSystem, counter: string): number {
@@ -69,6 +73,7 @@ export function countUses(context: MainContext): void {
   }
 
   void context.pageLoaded.then(count);
-  clock.every(HOUR, () => void count());
-  context.shell.lifecycle.willQuit(count);
+  clock.every(10 * MINUTE, () => void count());
+  // Waiting for ever, the application would hold the place of every later launch.
+  context.shell.lifecycle.willQuit(() => within(clock, LONGEST_AT_QUIT, count(), undefined));
 }

@@ -4,9 +4,11 @@ import { attempt } from '../../base/answer.ts';
 import { PRIVATE_FOLDER } from '../../base/main/write.ts';
 import { isServerEngine, type MainContext } from '../../bridge/main/context.ts';
 import { assignZuvRoot, getZuvRoot, makeDataFolders, zuvRootPointer } from './adopt.ts';
-import { adoptDefaultRoot, chooseFirstRoot, recoverLostRoot } from './choice.ts';
+import { adoptDefaultRoot, chooseFirstRoot, defaultRoot, recoverLostRoot } from './choice.ts';
+import { settlePlace } from './export/copied.ts';
 import { settleExportCopy } from './export/opened.ts';
 import { isOnMissingDrive } from './first-run/places.ts';
+import { takeRootAsOwn } from './known/index.ts';
 import { type LostRoot, lostRoot } from './lost.ts';
 import { type MoveNote, noteRootMoved, readRootMoved, removeNote } from './moves.ts';
 import { writeNote } from './notes.ts';
@@ -116,7 +118,10 @@ export async function resolveDataRoot(context: MainContext, ports: RootPorts, pr
   dataRoot.zuvRootMovedConv = pendingOrigin('conv');
   placeRoot(root);
   dataRoot.rootId = idOf(context.services.fs, root);
+  // Whoever runs the service has put that folder there, and nobody could answer there.
+  if (isServerEngine(context.modes) && root === defaultRoot(context)) attempt(() => takeRootAsOwn(context));
   makeDataFolders(context, root);
+  await settlePlace(context, ports);
   await settleExportCopy(context, ports);
   return root;
 }

@@ -4,11 +4,10 @@ import { attempt, attemptAsync } from '../../../base/answer.ts';
 import { within } from '../../../base/clock.ts';
 import { randomHex } from '../../../base/ids.ts';
 import { readForeignFile } from '../../../base/main/read.ts';
-import { realPathOf } from '../../../base/main/real-path.ts';
-import type { FileSystem } from '../../../base/main/services.ts';
 import { isAtOrBelow } from '../../../base/paths.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import { waits } from '../../waits.ts';
+import { identityOf } from '../first-run/entries.ts';
 import { isOnMissingDrive } from '../first-run/places.ts';
 import { workspaceFolders } from '../folders.ts';
 import { copyDecisions, lastPlaceOf, letNothingGoOn, notePlace } from '../known/index.ts';
@@ -18,28 +17,23 @@ import { wasPutBack } from '../put-back.ts';
 import { dataRoot, type RootPorts, zuvPaths } from '../root.ts';
 import { exportedStateFile, ID_CAP, knownRootPath, rememberRootId, rootIdFile } from '../root-id.ts';
 
-/** Whether two paths lead to one folder, also where their texts do not tell, as in two mounts of a drive. */
-function isSameFolder(fs: FileSystem, one: string, other: string): boolean {
-  const [a, b] = [one, other].map((path) => attempt(() => fs.statSync(path)));
-  return realPathOf(fs, one) === realPathOf(fs, other) || (a?.ino === b?.ino && a?.dev === b?.dev);
-}
-
 /** Whether a folder is a data root of this id, and another one than that in use. */
 async function isTwin({ services: { fs } }: MainContext, folder: string): Promise<boolean> {
   const id = await attemptAsync(() => readForeignFile(fs, rootIdFile(folder), ID_CAP));
   if (id?.toString('utf8').trim() !== dataRoot.rootId) return false;
   // Two roots may share their data by a link. Then they are one.
-  return !isSameFolder(fs, zuvPaths(folder).data, zuvPaths(dataRoot.zuvRootPath ?? '').data);
+  const identityAt = (root: string) => attempt(() => identityOf(fs, zuvPaths(root).data));
+  return identityAt(folder) !== identityAt(dataRoot.zuvRootPath ?? '');
 }
 
 /**
- * The root that this one was copied from, when it is still there: the workspaces or the chats lie in it, or this
- * installation has worked there.
+ * The root that this one was copied from, when it is still there: this installation has worked there, or the workspaces
+ * lie in it.
  */
 async function findOriginal(context: MainContext, root: string, lastPlace: string): Promise<string | undefined> {
   const outside = workspaceFolders(context, root).filter((folder) => !isAtOrBelow(folder, root));
   const asked = new Set(['', root]);
-  for (const place of [lastPlace, dataRoot.zuvRootMovedConv, ...outside]) {
+  for (const place of [lastPlace, ...outside]) {
     for (let folder = place; !asked.has(folder) && folder !== dirname(folder); folder = dirname(folder)) {
       asked.add(folder);
       if (await isTwin(context, folder)) return folder;
@@ -63,6 +57,15 @@ function storedPlaceOf(context: MainContext, root: string, original: string): st
     }
   }
   return original;
+}
+
+/**
+ * Has nothing go on in this run, where nothing could note that the root is a copy or a backup. The next start tries again:
+ * with the root's id, the page would go on with what has been finished elsewhere.
+ */
+function beginAsStranger(): void {
+  dataRoot.rootId = '';
+  dataRoot.isOwn = false;
 }
 
 /**
@@ -94,11 +97,9 @@ async function separate(
   });
   // Cut short between the two ids, the next start would take this root for a stranger's in the place of the known one.
   writeNote(fs, knownRootPath(profile), original);
-  // With the original's id, the page would go on with what waits for the original.
-  dataRoot.rootId = isNoted && writeNote(fs, rootIdFile(root), id) ? id : '';
-  if (dataRoot.rootId) rememberRootId(context, root);
-  // Nor may it go on with what the original has begun: nothing tells yet that this is a copy.
-  else dataRoot.isOwn = false;
+  if (!isNoted || !writeNote(fs, rootIdFile(root), id)) return beginAsStranger();
+  dataRoot.rootId = id;
+  rememberRootId(context, root);
 }
 
 /** Has what is stored follow a root that has moved while another one was in use. */
@@ -113,7 +114,11 @@ function follow(context: MainContext, lastPlace: string): void {
  * chats and loops may still name where the root was before an earlier move.
  */
 function settleBackup(context: MainContext, root: string, lastPlace: string): void {
-  attempt(() => letNothingGoOn(context));
+  const isNoted = attempt(() => {
+    letNothingGoOn(context);
+    return true;
+  });
+  if (!isNoted) beginAsStranger();
   const from = storedPlaceOf(context, root, lastPlace);
   if (from === root || from === dataRoot.zuvRootMovedConv) return;
   rebaseChatsFrom(context, from);
@@ -133,7 +138,7 @@ export async function settlePlace(context: MainContext, ports: Pick<RootPorts, '
   // An ordinary start asks no other drive.
   if (lastPlace === root) return isOlder ? settleBackup(context, root, root) : undefined;
 
-  // One that does not answer must not hold up the start. Then the next start looks again.
+  // One that does not answer must not hold up the start. Then the root counts as moved, or the next start looks again.
   const original = await within(clock, waits.newcomerLook, findOriginal(context, root, lastPlace), null);
   const hasMoved = lastPlace && !dataRoot.zuvRootMovedFrom;
   if (original) await separate(context, ports, original, !lastPlace);

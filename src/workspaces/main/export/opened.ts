@@ -12,7 +12,6 @@ import type { ExportedState } from '../../channels.ts';
 import { rebaseChatsFrom, rebaseStores } from '../moves.ts';
 import { dataRoot, type RootPorts } from '../root.ts';
 import { exportedStateFile, keptStateFile } from '../root-id.ts';
-import { settlePlace } from './copied.ts';
 
 export const STATE_CAP = 64 * MiB;
 
@@ -44,12 +43,11 @@ function rebaseState({ profile, services: { fs } }: MainContext, { root: from, a
 }
 
 /**
- * Settles a copied root, and an export copy that lies elsewhere now, before the page reads anything. The state is written
- * last: until it names this root, the next start does it again.
+ * Settles an export copy that lies elsewhere now, before the page reads anything. The state is written last: until it
+ * names this root, the next start does it again.
  */
 export async function settleExportCopy(context: MainContext, ports: Pick<RootPorts, 'rebasa'>): Promise<void> {
   const { fs } = context.services;
-  await settlePlace(context, ports);
   const root = dataRoot.zuvRootPath ?? '';
   const exported = headOf(fs, root);
   dataRoot.exportedAt = exported?.at;

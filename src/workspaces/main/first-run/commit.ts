@@ -8,10 +8,11 @@ import { writeFileWhole } from '../../../base/main/write.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import { type AdoptionPorts, assignZuvRoot, getZuvRoot, zuvRootPointer } from '../adopt.ts';
 import { decisionsFile } from '../known/index.ts';
-import { MOVE_NOTES, noteRootMoved, readRootMoved, removeNote } from '../moves.ts';
+import { followLostRoot, type LostRoot } from '../lost.ts';
+import { MOVE_NOTES, movedNotePath } from '../moves.ts';
 import { POINTER_CAP } from '../notes.ts';
 import { zuvPaths } from '../root.ts';
-import { ensureRootId, knownFolderPath, knownRootPath, lastRootIdPath } from '../root-id.ts';
+import { knownFolderPath, knownRootPath, lastRootIdPath } from '../root-id.ts';
 import type { Destination } from './destination.ts';
 import { idDe, identityOf, isRealFolder, leeId } from './entries.ts';
 import { prepare, requireAcceptable, requireUnchanged } from './prepare.ts';
@@ -19,10 +20,8 @@ import { prepare, requireAcceptable, requireUnchanged } from './prepare.ts';
 export interface Choice extends Destination {
   /** The root id that the folder must hold. */
   requiredId?: string;
-  /** The id of the lost root whose place an empty folder takes. */
-  lastId?: string;
-  /** The recorded root, when this folder is that one at another path, or takes its place. */
-  movedFrom?: string;
+  /** The recorded root that is not there: this folder may be that one at another path, or takes its place. */
+  lost?: LostRoot;
 }
 
 interface SavedFile {
@@ -78,28 +77,26 @@ function requireAdopted(context: MainContext, { fin, requiredId }: Choice, ident
 /** Adopts the chosen folder and answers its path, or throws with a sentence for the user. */
 export function confirma(context: MainContext, ports: AdoptionPorts, choice: Choice): string {
   const { fs } = context.services;
-  const { fin, lastId, movedFrom } = choice;
+  const { fin, estado, lost } = choice;
   requireAcceptable(context, fin);
   const { profile } = context;
   const notes = [lastRootIdPath(profile), knownRootPath(profile), knownFolderPath(profile), decisionsFile(profile)];
-  const saved = [zuvRootPointer(context), ...notes].map((file) => save(fs, file));
+  const moves = MOVE_NOTES.map((note) => movedNotePath(context, note));
+  const saved = [zuvRootPointer(context), ...notes, ...moves].map((file) => save(fs, file));
   requireSameFolder(fs, choice);
   const formerMode = prepare(context, choice);
   // Nothing is undone through a path that may now name another folder.
   const identity = identityOf(fs, fin);
   requireUnchanged(identity !== undefined && identity === (choice.id ?? identity));
 
-  const newNotes = movedFrom ? MOVE_NOTES.filter((note) => !readRootMoved(context, note)) : [];
   try {
-    // The notes go first: once the pointer is rewritten, nothing else remembers the old root.
-    if (movedFrom) noteRootMoved(context, movedFrom);
-    if (lastId) ensureRootId(fs, fin, lastId);
-    assignZuvRoot(context, ports, fin, choice.estado !== 'raiz');
+    const isNew = estado !== 'raiz';
+    if (lost) followLostRoot(context, lost, fin, isNew);
+    assignZuvRoot(context, ports, fin, isNew);
     requireAdopted(context, choice, identity);
     return fin;
   } catch (failure) {
     const unrestored = saved.flatMap((file) => restore(fs, file));
-    for (const note of newNotes) removeNote(context, note);
     if (formerMode !== undefined) attempt(() => fs.chmodSync(fin, formerMode));
     if (unrestored.length === 0) throw failure;
     throw new Error(`${messageOf(failure)} (y no se pudo restaurar: ${unrestored.join(', ')})`);

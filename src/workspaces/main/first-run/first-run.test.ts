@@ -276,6 +276,12 @@ describe('the commit', () => {
   test.each<[string, Disk, string, string]>([
     ['a first root', { [WORK]: 'dir' }, '/zuv-root-id', 'no se pudo guardar la marca de la carpeta elegida'],
     ['another root', { ...recorded('/gone'), [WORK]: 'dir' }, '/root-id', 'no se pudo guardar la carpeta elegida'],
+    [
+      'another root, with an earlier move still to be followed,',
+      { ...recorded('/gone'), [`${PROFILE}/zuv-root-moved`]: '/earlier', ...rootAt(WORK, 'zuv-2') },
+      '/zuv-root',
+      'no se pudo guardar la carpeta elegida',
+    ],
     ['the moved root', { ...recorded('/gone'), ...rootAt(WORK) }, '/zuv-root', 'no se pudo guardar la carpeta elegida'],
   ])(
     'of %s that cannot be recorded leaves the profile as it was, and works at the next try',

@@ -58,12 +58,8 @@ async function pick(context: MainContext, lost?: LostRoot): Promise<Outcome> {
     await ask(context, { message: destination, buttons: [PICK_ANOTHER] });
     return 'again';
   }
-  const { fin, estado } = destination;
-  if (sincronizada(services, fin) && (await ask(context, CLOUD_SYNCED)) !== USE_ANYWAY) return 'again';
-  if (!lost?.lastId) return destination;
-  const takesOver = estado !== 'raiz' && { lastId: lost.lastId };
-  const isMoved = lost.path !== fin && (takesOver || idDe(services.fs, fin) === lost.lastId);
-  return { ...destination, ...takesOver, ...(isMoved && { movedFrom: lost.path }) };
+  const isSynced = sincronizada(services, destination.fin);
+  return isSynced && (await ask(context, CLOUD_SYNCED)) !== USE_ANYWAY ? 'again' : { ...destination, lost };
 }
 
 async function chooseOrQuit(

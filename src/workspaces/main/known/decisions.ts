@@ -117,6 +117,20 @@ export function notePlace(context: MainContext): void {
   writeRoots(context, roots);
 }
 
+/**
+ * Has the root in use count as the user's own where nobody has decided about it. Workspaces that a page has met there
+ * keep the words on them.
+ */
+export function takeRootAsOwn(context: MainContext): void {
+  const { rootId } = dataRoot;
+  const roots = readRoots(context);
+  const known = knownOf(roots, rootId);
+  if (!rootId || (known.may[ROOT] ?? known.clean[ROOT] ?? known.isOwn) !== undefined) return;
+  const wasMet = Object.keys(known.folders).length > 0;
+  roots[rootId] = { ...known, ...(wasMet ? { may: { ...known.may, [ROOT]: true } } : { isOwn: true }) };
+  writeRoots(context, roots);
+}
+
 /** Has whatever is unfinished in the root in use wait for the user. */
 export function letNothingGoOn(context: MainContext): void {
   dataRoot.wasPutBack = true;
@@ -195,7 +209,8 @@ export function createKnown(context: Pick<MainContext, 'services' | 'profile'>):
   /** Writes the decisions if they have changed, or if a full disk has refused them before. */
   function save(): void {
     const text = loaded && JSON.stringify(loaded.known);
-    if (!loaded || !text || text === loaded.onDisk) return;
+    // A root without an id would hand its words on to the next one without.
+    if (!loaded?.rootId || !text || text === loaded.onDisk) return;
     // Read anew: the root of the next start may have been noted meanwhile.
     const roots = readRoots(context);
     roots[loaded.rootId] = { ...loaded.known, root: roots[loaded.rootId]?.root };

@@ -17,6 +17,7 @@ export {
   letNothingGoOn,
   notePlace,
   noteRoot,
+  takeRootAsOwn,
 } from './decisions.ts';
 
 export interface KnownPorts {

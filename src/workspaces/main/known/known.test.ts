@@ -211,6 +211,28 @@ test('a folder that is gone from a copied root counts as gone, also when a link 
   expect(known.mayWorkIn(join(root, 'gone'))).toBe(true);
 });
 
+test.each(['at its first start', 'that was undecided before'])(
+  "the default folder is its owner's on a server, where nobody could answer, %s",
+  async (when) => {
+    const { world, at, adopt, start, modes } = installation();
+    put(world.root, { '.zuv/root-id': 'zuv-theirs', '.zuv/kanban.json': '{}', 'clone/x': '' });
+    const wasDecided = when !== 'at its first start';
+    if (wasDecided) {
+      adopt();
+      const { known } = await start();
+      expect(known.isKnown(world.root)).toBe(false);
+      known.meet([{ id: 'w', folder: at('clone') }]);
+      known.decide(['w'], false);
+    }
+    modes.ZUV_ENGINE_RELAY = true;
+    const { known } = await start();
+    expect([world.root, at('clone')].map(known.isKnown)).toEqual([true, false]);
+    modes.ZUV_ENGINE_RELAY = false;
+    const desktop = await start();
+    expect(idsOf(await desktop.meet('new'))).toEqual(wasDecided ? ['w-new'] : []);
+  },
+);
+
 test("a new root is the user's own from the first moment on", async () => {
   const { world, adopt, start } = installation();
   fs.mkdirSync(world.root, { recursive: true });
