@@ -34,6 +34,7 @@ export const MEMBERS = {
   onRootState: event('zuv:root-state'),
   zuvRootRebased: sync('zuv:root-rebased', 0, orFalse),
   pickFolder: invoke('ws:pick-folder', 2),
+  wsOwnFolder: sync('ws:own-folder', 0, orNull),
   wsResolve: invoke('ws:resolve', 1),
   wsRealPaths: invoke('ws:real-paths', 1),
   wsMeet: invoke('ws:meet', 2),

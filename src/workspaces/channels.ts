@@ -173,6 +173,8 @@ declare module '../bridge/channels.ts' {
     'zuv:keep-root-state'(request: { of: string; state: RootState }): true;
     /** Reads what was kept of a root; null when nothing was. */
     'zuv:kept-root-state'(of: string): RootState | null;
+    /** Makes a folder in the data root for a workspace that nobody has picked one for. Null when that cannot be. */
+    'ws:own-folder'(): PickedFolder | null;
     'ui:load-sync'(): LayoutLoadAnswer | NoRootYet;
     'ui:save-sync'(request: LayoutSaveRequest): LayoutSaveAnswer | NoRootYet;
   }

@@ -1,6 +1,7 @@
 import type { Clock } from '../base/clock.ts';
 import { parseJson } from '../base/json.ts';
 import { type KeyValueStorage, readStored, writeStored } from '../base/storage.ts';
+import type { PickedFolder } from './channels.ts';
 import { activeAmong, chatsOf, defaultWorkspace, listed, parseWorkspaces, placesOf } from './list.ts';
 import type { Workspace } from './records.ts';
 import type { StartState } from './start-state.ts';
@@ -14,14 +15,19 @@ interface FirstList {
   recovered: boolean;
 }
 
-/** Reads the list that the page begins with. It is never empty. */
+/**
+ * Reads the list that the page begins with. It is never empty. `makeFolder` gives a workspace that is new its folder. One
+ * that may yet give way to what the disk holds gets none, nor does one that takes over chats, which have worked elsewhere.
+ */
 export function readFirstList(
   { storage, clock }: { storage: KeyValueStorage; clock: Clock },
-  { _kbUiElegida: chosen, _kbUiRelleno }: StartState,
+  { _kbUiElegida: chosen, _kbUiRelleno, _kbUiLecturaFallida }: StartState,
+  makeFolder: () => PickedFolder | null = () => null,
 ): FirstList {
   const legacy = placesOf(parseJson(readStored(storage, 'workspace')));
   const stored = parseWorkspaces(chosen?.workspaces ?? readStored(storage, 'workspaces'));
-  const WORKSPACES = stored.length > 0 ? stored : [defaultWorkspace(clock, legacy)];
+  const isNew = stored.length === 0 && chatsOf(legacy).length === 0 && !_kbUiLecturaFallida;
+  const WORKSPACES = stored.length > 0 ? stored : [defaultWorkspace(clock, legacy, isNew ? makeFolder() : null)];
   const wanted = chosen?.activeWorkspace ?? readStored(storage, 'activeWorkspace') ?? _kbUiRelleno.activeWorkspace;
   const activeWsId = activeAmong(WORKSPACES, wanted);
   const active = listed(WORKSPACES, activeWsId);

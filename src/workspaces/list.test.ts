@@ -8,12 +8,16 @@ import { createStartState, type StartState } from './start-state.ts';
 
 const TWO = '[{"id":"w1","name":"Uno","panels":[null]},{"id":"w2","name":"Dos","panels":["a"]}]';
 
-function firstList(stored: Record<string, string>, start: Partial<StartState> = {}) {
+function firstList(
+  stored: Record<string, string>,
+  start: Partial<StartState> = {},
+  makeFolder?: Parameters<typeof readFirstList>[2],
+) {
   const storage = {
     getItem: (key) => stored[key] ?? null,
     setItem: (key, value) => void Object.assign(stored, { [key]: value }),
   } as KeyValueStorage;
-  return readFirstList({ storage, clock: manualClock() }, { ...createStartState(), ...start });
+  return readFirstList({ storage, clock: manualClock() }, { ...createStartState(), ...start }, makeFolder);
 }
 
 test('damaged records are repaired, and sound ones keep their bytes', () => {
@@ -42,6 +46,22 @@ describe('the first list', () => {
     [{ workspaces: TWO, activeWorkspace: 'gone' }, {}, 'w1'],
   ])('finds its active workspace (%#)', (stored, start, active) => {
     expect(firstList(stored, start).activeWsId).toBe(active);
+  });
+
+  test.each<[what: string, stored: Record<string, string>, start: Partial<StartState>, folder?: string]>([
+    ['is new', {}, {}, '/data/Workspace 2'],
+    ['is there already', { workspaces: '[{"id":"w","name":"Workspace 1","panels":[]}]' }, {}],
+    ['takes over chats that have worked elsewhere', { workspace: '["a"]' }, {}],
+    ['may give way to a layout that could not be read', {}, { _kbUiLecturaFallida: true }],
+  ])('gets a folder only for a workspace that is new: one that %s', (_, stored, start, folder) => {
+    const made: string[] = [];
+    const { WORKSPACES } = firstList(stored, start, () => {
+      made.push('one');
+      return { path: '/data/Workspace 2', name: 'Workspace 2' };
+    });
+    expect([WORKSPACES[0]?.folder, WORKSPACES[0]?.name, made.length]).toEqual(
+      folder ? [folder, 'Workspace 2', 1] : [undefined, 'Workspace 1', 0],
+    );
   });
 
   test('takes the older layout once, and only into a workspace without chats', () => {

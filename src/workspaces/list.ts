@@ -2,6 +2,7 @@
 import type { Clock } from '../base/clock.ts';
 import { timedId } from '../base/ids.ts';
 import { type Fields, parseJson, recordsOf } from '../base/json.ts';
+import type { PickedFolder } from './channels.ts';
 import type { Workspace } from './records.ts';
 
 export type Places = Workspace['panels'];
@@ -10,8 +11,10 @@ export function newWsId(clock: Clock): string {
   return timedId(clock, 'w', 4);
 }
 
-export function defaultWorkspace(clock: Clock, panels: Places = []): Workspace {
-  return { id: newWsId(clock), name: 'Workspace 1', panels, prompt: '' };
+/** The workspace that is made where there is none. Without a folder, its agents work in the user's home. */
+export function defaultWorkspace(clock: Clock, panels: Places = [], folder?: PickedFolder | null): Workspace {
+  const own = { id: newWsId(clock), name: folder?.name ?? 'Workspace 1', panels, prompt: '' };
+  return folder ? { ...own, folder: folder.path } : own;
 }
 
 export function placesOf(value: unknown): Places {

@@ -154,3 +154,20 @@ test('the picker of a workspace names the data root, where alone it may lie, and
   await context.invoke('ws:pick-folder', world.home, { title: 'Dónde' });
   expect(pickFolder.mock.lastCall?.[0]).not.toHaveProperty('within');
 });
+
+test('a workspace that nobody has picked a folder for gets one under the first free name, and a start cut short costs none', () => {
+  let isFull = false;
+  const disk = watchedFs(({ name }) => {
+    if (isFull && name === 'mkdir') throw systemError('ENOSPC');
+  });
+  const context = testContext({ services: { fs: disk } });
+  useRoot(context);
+  registerFolders(context);
+  const { root, home } = context.world;
+  put(root, { 'Workspace 1/mine': 'x', 'Workspace 2': 'a file', 'Workspace 3': `-> ${home}` });
+  const own = { path: join(root, 'Workspace 4'), name: 'Workspace 4' };
+  expect([context.call('ws:own-folder'), context.call('ws:own-folder')]).toEqual([own, own]);
+  put(own.path, { 'work.txt': 'x' });
+  isFull = true;
+  expect(context.call('ws:own-folder')).toBeNull();
+});

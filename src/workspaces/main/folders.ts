@@ -4,16 +4,17 @@ import { attempt, attemptAsync } from '../../base/answer.ts';
 import { within } from '../../base/clock.ts';
 import { isRecord, parseJson, parseJsonList, recordOf, recordsOf, textOf } from '../../base/json.ts';
 import { readFileBounded } from '../../base/main/read.ts';
-import { unlessAbsent } from '../../base/main/status.ts';
+import { statusOf, unlessAbsent } from '../../base/main/status.ts';
 import { crearDocumento } from '../../base/main/two-copy.ts';
-import { writeFileWhole } from '../../base/main/write.ts';
+import { PRIVATE_FOLDER, writeFileWhole } from '../../base/main/write.ts';
 import { createRebase } from '../../base/rebase.ts';
 import { MiB } from '../../base/sizes.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
-import type { FolderQuestion, FolderState } from '../channels.ts';
+import type { FolderQuestion, FolderState, PickedFolder } from '../channels.ts';
 import type { LayoutDocument } from '../records.ts';
 import { waits } from '../waits.ts';
-import { isWithinReach } from './presence.ts';
+import { vacia } from './first-run/entries.ts';
+import { isWithinReach, rootIsThere } from './presence.ts';
 import { dataRoot, zuvPaths } from './root.ts';
 
 /**
@@ -51,6 +52,19 @@ function isSameFolder(known: Identity | undefined, { ino, birthtimeMs }: Stats):
  */
 const provesSameFolder = (known: Identity | undefined, status: Stats) =>
   known?.birth !== 0 && isSameFolder(known, status);
+
+/** Makes a folder under the first free name. One that a start cut short has left is empty, and serves. */
+function makeOwnFolder(context: MainContext): PickedFolder | null {
+  const { fs } = context.services;
+  const { zuvRootPath } = dataRoot;
+  if (!zuvRootPath || !rootIsThere(context)) return null;
+  for (let number = 1; ; number++) {
+    const name = `Workspace ${number}`;
+    const path = join(zuvRootPath, name);
+    if (!statusOf(fs, path)) fs.mkdirSync(path, PRIVATE_FOLDER);
+    if (statusOf(fs, path)?.isDirectory() && vacia(fs, path)) return { path, name };
+  }
+}
 
 const isLayout = (value: unknown): value is LayoutDocument => isRecord(value) && isRecord(value.keys);
 
@@ -180,6 +194,7 @@ export function registerFolders(context: MainContext): void {
   const realPath = (path: string) =>
     isWithinReach(context, path) ? attempt(() => fs.realpathSync.native(path)) : undefined;
   registry.handle('ws:real-paths', (paths) => paths.map((path) => realPath(path) ?? path));
+  registry.handleSync('ws:own-folder', () => attempt(() => makeOwnFolder(context)) ?? null);
   registry.handle('ws:pick-folder', async (defaultPath, question) => {
     const { forWorkspace, ...asked }: Partial<FolderQuestion> = question ?? {};
     const root = forWorkspace && dataRoot.zuvRootPath;

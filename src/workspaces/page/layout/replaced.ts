@@ -14,6 +14,7 @@ import { checkWsFolder } from '../folder/index.ts';
 import { renderWsChips } from '../menu/index.ts';
 import { newcomers } from '../newcomers.ts';
 import { outside } from '../outside.ts';
+import { makeOwnFolder } from '../own-folder.ts';
 import { activeWs, workspaceState } from '../state.ts';
 import { cachedPanels } from './mount.ts';
 import { rememberUsersPlace, switchTo } from './open.ts';
@@ -48,7 +49,7 @@ function showInstead(target: Workspace): void {
 
 export function followReplacedList(activeBefore: string | null): void {
   if (activeBefore === null) return;
-  const target = activeWs() ?? defaultWorkspace(outside.clock);
+  const target = activeWs() ?? defaultWorkspace(outside.clock, [], makeOwnFolder());
   if (workspaceState.WORKSPACES.length === 0) workspaceState.WORKSPACES.push(target);
   // A record that came from the disk has no `_hydrated`, and may list chats that have no panel yet.
   const viewIsStale = chatState.panels.length > 0 && (target.id !== activeBefore || target._hydrated === undefined);

@@ -10,13 +10,14 @@ import { placesInView, placesOutOfView } from '../../places.ts';
 import type { GridSizes, Workspace } from '../../records.ts';
 import { newcomers } from '../newcomers.ts';
 import { outside } from '../outside.ts';
+import { makeOwnFolder } from '../own-folder.ts';
 import { activeWs, startState, workspaceState } from '../state.ts';
 import { kbUiEnviaADisco } from './disk.ts';
 
 export function loadWorkspaces(): void {
   // What the page began with is older than a list that is already live.
   if (workspaceState.WORKSPACES.length > 0) return;
-  const { recovered, ...first } = readFirstList(outside, startState);
+  const { recovered, ...first } = readFirstList(outside, startState, makeOwnFolder);
   Object.assign(workspaceState, first);
   if (recovered) guardaMetadatosWs();
 }

@@ -14,6 +14,7 @@ import { openWorkspace, persistWs } from '../layout/index.ts';
 import { cachedPanels } from '../layout/mount.ts';
 import { endAgents } from '../layout/replaced.ts';
 import { outside } from '../outside.ts';
+import { makeOwnFolder } from '../own-folder.ts';
 import { startState, workspaceState, wsBorradosMapa } from '../state.ts';
 import { renderWsChips } from './chips.ts';
 import { deleteChatsOf, purgeFolder, sweepChatsOf } from './purge.ts';
@@ -43,7 +44,7 @@ function unlist(id: string): void {
   const place = WORKSPACES.findIndex((workspace) => workspace.id === id);
   WORKSPACES.splice(place, 1);
   bury(id);
-  const next = WORKSPACES[place] ?? WORKSPACES.at(-1) ?? defaultWorkspace(outside.clock);
+  const next = WORKSPACES[place] ?? WORKSPACES.at(-1) ?? defaultWorkspace(outside.clock, [], makeOwnFolder());
   if (WORKSPACES.length === 0) WORKSPACES.push(next);
   if (id === activeWsId) openWorkspace(next.id);
   else {
