@@ -1,9 +1,10 @@
 // What the user writes in a prompt or a rule is what the next turn reads, in every house and only in its own folder.
-import { mkdirSync } from 'node:fs';
+import { mkdirSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { HOUSES, MODELS, openTurns } from '../../test/agent-work.ts';
 import { openChat } from '../../test/chat.ts';
+import { put } from '../../test/files.ts';
 import { createWorld } from '../../test/world.ts';
 import { ruleBook } from '../rules/page/index.ts';
 import { register } from './main/index.ts';
@@ -35,4 +36,31 @@ test.each(HOUSES)('%s reads each saved prompt from the next turn on', async (hou
   expect(next).toMatch(/\n1\. Sin emojis\nHOW TO OBEY/);
   expect(next).not.toMatch(/Use tabs|in verse/);
   expect(await read(blog, ['Sin emojis'])).toContain('PROMPT.md)\nWrite in verse.');
+});
+
+test('claude is given the CLAUDE.md that it passes over itself, where the prompt says nothing', async () => {
+  const world = createWorld();
+  const { channels, agents, context } = await openTurns(world);
+  onTestFinished(agents.processes.killAllRuns);
+  const shop = join(world.root, 'shop');
+  put(shop, { 'CLAUDE.md': 'Use tabs.', 'PROMPT.md': ' ' });
+  const chat = openChat(channels, { model: MODELS.claude, cwd: shop });
+  async function given(mayRunSettings: boolean): Promise<string[]> {
+    Object.assign(context.known, { mayRunSettings: () => mayRunSettings });
+    expect(await chat.say('Hola')).toMatchObject({ ok: true });
+    return (
+      world.claude
+        .runs('turn')
+        .at(-1)
+        ?.rules?.match(/(?<=this workspace's ).*\).*/gs) ?? []
+    );
+  }
+  expect([await given(true), await given(false)]).toEqual([[], ['CLAUDE.md)\nUse tabs.']]);
+  put(shop, { 'PROMPT.md': 'Use spaces.' });
+  expect(await given(false)).toEqual(['PROMPT.md)\nUse spaces.']);
+  put(world.home, { key: 'PRIVATE' });
+  put(shop, { 'PROMPT.md': '' });
+  rmSync(join(shop, 'CLAUDE.md'));
+  symlinkSync(join(world.home, 'key'), join(shop, 'CLAUDE.md'));
+  expect(await given(false)).toEqual([]);
 });

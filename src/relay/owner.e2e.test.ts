@@ -1,13 +1,14 @@
 // What the engine does for the pages and the Mac of its owner, asked over the real socket.
-import { mkdirSync, readFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { MODELS } from '../../test/agent-work.ts';
-import { engineWorld, startEngine } from '../../test/engine.ts';
+import { engineWorld, startEngine, turnOf } from '../../test/engine.ts';
 import { put } from '../../test/files.ts';
 import { fileOf, startConnector } from '../../test/mac-connector.ts';
 import { testMachine } from '../../test/machine.ts';
 import { errorLog } from '../../test/profile.ts';
+import { createWorld } from '../../test/world.ts';
 import { recordOf } from '../base/json.ts';
 import { STOPPED_BY_USER } from '../chat/endings.ts';
 
@@ -54,4 +55,25 @@ test('a saved file, a pasted one, a flow, a cited note and a stop go the whole w
   const duenos = expect.arrayContaining([expect.objectContaining({ pid })]);
   await expect.poll(() => questions.at(-1)).toMatchObject({ op: 'cancelaDuenos', duenos });
   expect(errorLog(world)).toEqual([]);
+});
+
+test("on a data root from elsewhere the user's skills reach Claude and can be deleted, and a project's CLAUDE.md counts", async () => {
+  const world = createWorld();
+  world.claude.signIn();
+  const text = '---\nname: facturas\n---\nSuma.';
+  put(world.root, {
+    '.zuv/root-id': 'zuv-elsewhere',
+    '.zuv/kanban.json': '{}',
+    '.zuv/skills/facturas/SKILL.md': text,
+    'tienda/CLAUDE.md': 'Usa tabuladores.',
+  });
+  put(world.home, { '.claude/skills/mia/SKILL.md': text });
+  const { web, runs } = await startEngine(world);
+  const request = { ...turnOf('Hola', 'r'), cwd: join(world.root, 'tienda') };
+  expect(await web.call('chat:send', [request])).toMatchObject({ value: { text: 'Done.' } });
+  expect(runs().at(-1)?.rules).toContain("(this workspace's CLAUDE.md)\nUsa tabuladores.");
+  const found = () => readdirSync(join(world.home, '.claude/skills'));
+  await expect.poll(found).toEqual(expect.arrayContaining(['facturas', 'mia']));
+  expect(await web.call('skill:delete', [{ name: 'mia' }])).toMatchObject({ value: { ok: true } });
+  expect(found()).not.toContain('mia');
 });

@@ -22,3 +22,15 @@ test.each(['claude', 'codex'] as const)('a PROMPT.md reaches the model of %s, an
   abort(house);
   expect(await answer).toMatchObject({ aborted: true });
 });
+
+test.each([true, false])('claude has a CLAUDE.md once, also where it passes over it itself: %s', async (reads) => {
+  const { world, folder, providers } = await realWorld();
+  const { channels, agents, context } = await openTurns(world);
+  onTestFinished(agents.processes.killAllRuns);
+  Object.assign(context.known, { mayRunSettings: () => reads });
+  put(folder, { 'CLAUDE.md': 'Siempre en verso.' });
+  await openChat(channels, { model: MODELS.claude, cwd: folder }).say('real:work');
+  const [request = ''] = providers.requests.claude;
+  expect(request.split('Siempre en verso.')).toHaveLength(2);
+  expect(request.includes("this workspace's CLAUDE.md")).toBe(!reads);
+});

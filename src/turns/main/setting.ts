@@ -1,12 +1,13 @@
 // Where a turn works, and the instructions that it works under.
 import type { ClaudeRun } from '../../agents/main/claude/index.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
-import { instruccionesDelProyecto } from '../../prompts/main/index.ts';
+import { instruccionesDelProyecto, unreadInstructions } from '../../prompts/main/index.ts';
 import { dataRoot, folderIsThere } from '../../workspaces/main/index.ts';
 import { renewMemory } from '../../workspaces/main/links/index.ts';
 import { FOLDER_GONE } from '../folder-gone.ts';
 import type { InstructionTexts } from '../instructions/index.ts';
 import { langInstruction } from '../language.ts';
+import { isOnClaude } from '../two-models/decision.ts';
 import { turnFailure } from './turn.ts';
 
 export interface Setting {
@@ -49,11 +50,15 @@ export function createSetting(context: MainContext, texts: () => InstructionText
     carpetaDeTrabajo,
     systemText,
     systemString,
-    turnSetting({ cwd, mode, langOv, carpetaDocs }) {
+    turnSetting({ cwd, mode, langOv, carpetaDocs, model }) {
       // Looked at once more: the folder may have gone during the wait for a slot.
       const folder = carpetaDeTrabajo(cwd, mode);
       renewMemory(context, folder);
-      return { folder, system: systemString(mode, langOv, instruccionesDelProyecto(fs, carpetaDocs)) };
+      const instructions = instruccionesDelProyecto(fs, carpetaDocs);
+      const unread = unreadInstructions(fs, carpetaDocs);
+      // For a compatible house it always does without the folder's settings.
+      const isRead = unread !== '' && isOnClaude(model) && context.known.mayRunSettings(folder);
+      return { folder, system: systemString(mode, langOv, isRead ? instructions : instructions + unread) };
     },
   };
 }
