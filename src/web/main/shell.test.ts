@@ -7,6 +7,7 @@ const desk = {
   pickFolder: vi.fn(async () => '/data/uno'),
   offer: vi.fn(),
   offerPath: vi.fn(),
+  isOutside: (path: string) => path.startsWith('/home'),
 };
 
 beforeEach(() => {
@@ -58,6 +59,12 @@ test.each<[string, (shell: Shell) => unknown, unknown, string]>([
     ({ opener }) => opener.showInFolder('/x/y'),
     'Archivo no disponible para descargar',
     'no disponible',
+  ],
+  [
+    'a folder elsewhere',
+    ({ opener }) => opener.showInFolder('/home/y'),
+    expect.stringContaining('fuera de la carpeta de datos'),
+    'fuera de la carpeta de datos',
   ],
 ])(
   '%s never passes for done, and the user reads why after the page has had its say',

@@ -7,12 +7,13 @@ import type { WebDesk } from './desk/index.ts';
 
 const NO_BROWSER_YET = 'El servidor todavía está arrancando.';
 const NOT_AVAILABLE = 'Archivo no disponible para descargar';
+const OUTSIDE = 'Está fuera de la carpeta de datos del servidor. Pide a un agente que lo copie dentro.';
 const NOT_ALLOWED = 'URL no permitida';
 const NO_PICTURES = 'Para copiar una imagen, selecciónala y pulsa Ctrl+C.';
 
 interface Parts {
   /** The desk, which is there once browsers are served. */
-  desk(): Pick<WebDesk, 'pickFolder' | 'offer' | 'offerPath'> | undefined;
+  desk(): Pick<WebDesk, 'pickFolder' | 'offer' | 'offerPath' | 'isOutside'> | undefined;
   /** Shows the user a sentence. */
   show(sentence: string): void;
 }
@@ -35,7 +36,8 @@ export function webShell(shell: Shell, { desk, show }: Parts): Shell {
       ready().offerPath(path);
       return true;
     });
-    return isOffered ? '' : NOT_AVAILABLE;
+    if (isOffered) return '';
+    return desk()?.isOutside(path) ? OUTSIDE : NOT_AVAILABLE;
   }
 
   return {

@@ -134,6 +134,11 @@ describe('what the application opens or copies', () => {
       { kind: 'clipboard', text: 'second' },
     ]);
     for (const hidden of ['uno/.git', 'outside', 'gone']) expect(() => offerPath(join(root, hidden))).toThrow();
+    expect(['uno/.git', 'outside', 'gone'].map((name) => desk.isOutside(join(root, name)))).toEqual([
+      false,
+      true,
+      false,
+    ]);
     await act('ack', { id: links()[0]?.id });
     expect(links()).toHaveLength(2);
     for (let count = 0; count < 100; count++) offer({ kind: 'link', url: `https://a.example/${count}` });

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { attempt, messageOf } from '../../../base/answer.ts';
 import { textOf } from '../../../base/json.ts';
 import { writeCache } from '../../../base/main/write.ts';
+import { isAtOrBelow } from '../../../base/paths.ts';
 import type { FolderOptions, MenuItem } from '../../../shell/index.ts';
 import { BACKUPS } from '../gateway/downloads.ts';
 import { CalledOff, refuse } from '../gateway/failure.ts';
@@ -30,7 +31,7 @@ interface DeskParts extends FolderParts {
 type Deed = () => unknown;
 
 export function createDesk(parts: DeskParts) {
-  const { services, profile, menu, auth, backups, show, resourceFor } = parts;
+  const { services, root, profile, menu, auth, backups, show, resourceFor } = parts;
   const { fs, clock } = services;
   const folders = createFolders(parts);
   const offers = createOffers(clock, backups);
@@ -149,6 +150,11 @@ export function createDesk(parts: DeskParts) {
     offerPath(path: string): void {
       if (fs.statSync(path).isDirectory()) offers.add({ kind: 'folder', folder: folders.entryFor(path).id });
       else offers.add({ kind: 'download', url: resourceFor(path) });
+    },
+    /** Whether something that is there lies outside the data root, from which alone a browser gets files. */
+    isOutside(path: string): boolean {
+      const real = attempt(() => fs.realpathSync(path));
+      return real !== undefined && !isAtOrBelow(real, root);
     },
   };
 }

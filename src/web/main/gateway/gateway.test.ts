@@ -115,6 +115,32 @@ describe('signing in', () => {
     expect((await attempt()).status).toBe(401);
   });
 
+  test('strangers whose attempts take long lock out nobody who has not been wrong', async () => {
+    const { send, host } = await startGateway();
+    const check = host.authenticate.getMockImplementation();
+    let end = () => {};
+    const isOver = new Promise<void>((settle) => {
+      end = settle;
+    });
+    const attempt = async (login: string, from: number) => {
+      const headers = { 'x-forwarded-for': `10.0.0.${from}` };
+      return (await send('POST', '/login', { body: { login, password: 'secret' }, headers })).status;
+    };
+    const strangers = [1, 2, 3, 4, 5];
+    for (const from of strangers) expect(await attempt('eva', from)).toBe(401);
+    host.authenticate.mockImplementation(async (login, password) => {
+      if (login === 'eva') await isOver;
+      return check?.(login, password) ?? null;
+    });
+    const waiting = strangers.map((from) => attempt('eva', from));
+    expect(await Promise.race(waiting)).toBe(429);
+    const owner = attempt('ana', 9);
+    expect(await Promise.race([owner, new Promise((pass) => setTimeout(pass, 50, 'waits'))])).toBe('waits');
+    end();
+    expect(await owner).toBe(200);
+    expect((await Promise.all(waiting)).sort()).toEqual([401, 401, 401, 401, 429]);
+  });
+
   test('a visitor who names addresses of his own is still one visitor', async () => {
     const { send } = await startGateway();
     const statuses: number[] = [];

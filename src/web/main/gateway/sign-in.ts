@@ -10,7 +10,8 @@ import type { Sessions } from './sessions.ts';
 const LOGIN_LENGTH_MAX = 190;
 const PASSWORD_LENGTH_MAX = 4096;
 const FAILURES_MAX = 12;
-const AT_ONCE_MAX = 4;
+/** How many may wait at once: strangers whose attempts take long must leave room for whoever has not been wrong. */
+const AT_ONCE_MAX = { afterFailure: 4, others: 16 };
 const KEYS_MAX = 4096;
 const LOOPBACK = ['127.0.0.1', '::1', '::ffff:127.0.0.1'];
 
@@ -34,6 +35,8 @@ export function createSignIn({ services: { clock }, ownerUid, host, logError }: 
       failures.delete(key);
     }
   }
+
+  const hasFailed = (address: string) => [...failures.keys()].some((key) => key.startsWith(`${address}|`));
 
   function openSession() {
     try {
@@ -62,7 +65,8 @@ export function createSignIn({ services: { clock }, ownerUid, host, logError }: 
     if (!isRight) return refuse(400, 'Credenciales inválidas');
     const key = `${address}|${login.trim().toLowerCase()}`;
     dropOld();
-    if ((failures.get(key)?.count ?? 0) >= FAILURES_MAX || busy.has(address) || atOnce >= AT_ONCE_MAX) {
+    const room = hasFailed(address) ? AT_ONCE_MAX.afterFailure : AT_ONCE_MAX.others;
+    if ((failures.get(key)?.count ?? 0) >= FAILURES_MAX || busy.has(address) || atOnce >= room) {
       return refuse(429, 'Demasiados intentos; espera un minuto.');
     }
     atOnce++;
