@@ -2,9 +2,11 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { goTo } from '../../test/at-desk.ts';
+import { goTo, panelAt } from '../../test/at-desk.ts';
 import { said } from '../../test/conversations.ts';
-import { setDesk, storedSpaces } from '../../test/desk.ts';
+import { setDesk, storedSpaces, storedWorkspaces } from '../../test/desk.ts';
+import { put } from '../../test/files.ts';
+import { pointAtRoot } from '../../test/profile.ts';
 import { startWeb } from '../../test/web.ts';
 import { createWorld } from '../../test/world.ts';
 
@@ -57,4 +59,27 @@ test('a copied command, files that keep their names, a workspace in a new folder
   await page.click('#web-tools-open');
   await page.getByLabel('Menú de aplicación').selectOption({ label: 'Cuentas › Iniciar sesión con Claude' });
   await page.getByRole('link', { name: 'Abrir autorización' }).waitFor();
+});
+
+test('what an agent makes in the first workspace comes to the browser, and what lies elsewhere says so', async () => {
+  const world = createWorld();
+  pointAtRoot(world);
+  world.claude.signIn();
+  put(world.home, { 'fuera.txt': 'x' });
+  const web = await startWeb({ world });
+  const page = await web.open();
+  world.claude.script([
+    { do: 'shell', command: 'printf "Dos kilos" > compra.txt' },
+    { do: 'say', text: `Mira [la compra](compra.txt) y [la otra](${world.home}/fuera.txt).` },
+  ]);
+  await panelAt(page, 0).locator('textarea').click();
+  await page.keyboard.type('Haz la lista');
+  await page.keyboard.press('Enter');
+  const downloading = page.waitForEvent('download');
+  await page.getByText('la compra', { exact: true }).click();
+  expect(readFileSync(await (await downloading).path(), 'utf8')).toBe('Dos kilos');
+  expect(readFileSync(join(world.root, 'Workspace 1/compra.txt'), 'utf8')).toBe('Dos kilos');
+  await page.getByText('la otra', { exact: true }).click();
+  await page.getByText('fuera de la carpeta de datos').first().waitFor();
+  expect(storedWorkspaces(world)).toMatchObject([{ name: 'Workspace 1', folder: join(world.root, 'Workspace 1') }]);
 });

@@ -1,5 +1,6 @@
-// Letters for a field that a key is just opening, typed before it has the focus in this tab. They wait for it here. Those
-// that something else comes after go to the server as keys, and what the line has lost goes once more when it is back.
+// Letters for a field that a key or the menu is just opening, typed before it has the focus in this tab. They wait for it
+// here. Those that something else comes after go to the server as keys, and what the line has lost goes once more when it
+// is back.
 import { isEditable } from './edits.ts';
 import type { Parts } from './parts.ts';
 import type { InputData } from './queue.ts';
@@ -18,8 +19,10 @@ export function createAhead(parts: Parts) {
   const { state, host } = parts;
   /** The letters that have not surely arrived. */
   let letters: Letter[] = [];
-  /** The field from which a shortcut may be taking the focus elsewhere. */
+  /** The field from which a shortcut, or a choice in the menu, may be taking the focus elsewhere. */
   let left: Element | undefined;
+  /** True while a choice in the menu waits for control. Nothing that was typed since may go ahead of it. */
+  let isHeld = false;
 
   function forget(letter: Letter): void {
     letters = letters.filter((one) => one !== letter);
@@ -52,7 +55,15 @@ export function createAhead(parts: Parts) {
 
   /** Sends the letters that wait, so that whatever the user does now comes after them. */
   function flush(): void {
+    if (isHeld) return;
     for (const letter of letters) if (!letter.isSent) send(letter).catch(parts.edits.tell);
+  }
+
+  /** Leaves the field without a word to the server, so that no key that follows is for what stands there. */
+  function stepOut(): void {
+    state.isApplying = true;
+    (document.activeElement as HTMLElement | null)?.blur();
+    state.isApplying = false;
   }
 
   return {
@@ -61,7 +72,27 @@ export function createAhead(parts: Parts) {
     leave(field: Element): void {
       if (parts.connection.isBehind()) left = field;
     },
-    isLeaving: () => state.isController && left !== undefined && left === document.activeElement,
+    isLeaving: () => (state.isController || isHeld) && left !== undefined && left === document.activeElement,
+
+    /**
+     * Does what the user has chosen in the menu, once this tab may. What he types from now on is for where that leads,
+     * and for no field when it leads nowhere.
+     */
+    async lead<Answer>(choice: () => Promise<Answer>): Promise<Answer> {
+      left = document.activeElement ?? undefined;
+      isHeld = true;
+      try {
+        if (!parts.control.isFresh()) await parts.control.ensure(true);
+        const leading = choice();
+        isHeld = false;
+        return await leading;
+      } catch (error) {
+        isHeld = false;
+        left = undefined;
+        parts.drafts.recoverText(take());
+        throw error;
+      }
+    },
     isEmpty: () => letters.length === 0,
     /** Whether a space would go on with the letters. Any other space presses something. */
     isWriting: () => letters.some(({ isSent }) => !(isSent && state.isController)),
@@ -70,7 +101,9 @@ export function createAhead(parts: Parts) {
 
     async type(data: InputData): Promise<void> {
       letters.push({ data });
-      if (!state.isController) await parts.control.ensure(true);
+      if (state.isController) return;
+      if (left === document.activeElement) stepOut();
+      await parts.control.ensure(true);
     },
 
     /** Takes the last letter back. False when there is none here. */
@@ -83,6 +116,7 @@ export function createAhead(parts: Parts) {
 
     /** Puts the letters into the field that the user's last key has opened. The view shows it now. */
     arrive(): void {
+      if (isHeld) return;
       left = undefined;
       if (!isEditable(document.activeElement)) {
         flush();
@@ -99,6 +133,7 @@ export function createAhead(parts: Parts) {
      */
     resume(hasActed: boolean): void {
       letters = letters.filter(({ hasLeft }) => !(hasLeft && hasActed)).map(({ data }) => ({ data }));
+      if (isHeld) return;
       if (!isEditable(parts.connection.focused())) parts.drafts.recoverText(take());
       for (const letter of letters) send(letter).catch(parts.edits.tell);
     },

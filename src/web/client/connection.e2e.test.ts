@@ -226,7 +226,7 @@ test('the sign-in says what is wrong, and asks the server once', async () => {
   await expect.poll(() => error.innerText()).toBe('Error de conexión');
 });
 
-test('what waits for review is looked at once, and the tab goes on', async () => {
+test('what waits for review is looked at once, and the tab goes on, also when another one had control', async () => {
   const { server, acted, openSignedIn } = await openBrowser();
   const page = await openSignedIn();
   // Its first part is the button that goes down.
@@ -246,6 +246,7 @@ test('what waits for review is looked at once, and the tab goes on', async () =>
   await page.getByText('Enviar').click();
   await expect.poll(() => page.locator('#web-notice').innerText()).toContain('por decidir en ⋯ (F10)');
   expect(await review.isVisible()).toBe(false);
+  await (await server.openTab('tab-number-two')).control({ activate: true });
   await page.keyboard.press('F10');
   await review.click();
   await inControl(page);

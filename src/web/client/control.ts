@@ -157,12 +157,15 @@ export function createControl(parts: Parts) {
     if (state.session && isInUse && !isDeciding) ensure(true).catch(() => {});
   }
 
-  /** Takes control for one decision. `changed` is the sentence for a user who has pressed a button and waits. */
+  /**
+   * Takes control for one decision, also from another tab: whoever presses something is in this one. `changed` is the
+   * sentence for a user who waits.
+   */
   async function decide(path: string, decision: object, changed: string): Promise<void> {
     lose();
     isDeciding = true;
     try {
-      await claim(false);
+      await claim(true);
       await parts.request(path, { client: state.client, ...decision });
     } catch (error) {
       throw marksOf(error).isStale ? failure(changed) : error;

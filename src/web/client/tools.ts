@@ -4,9 +4,9 @@ import type { InterruptedExecution, PageSnapshot, UnconfirmedInput } from '../re
 import { button, make } from './elements.ts';
 import { createFileChooser } from './native/files.ts';
 import { createLayer, isLayerOpen } from './native/layer.ts';
+import { createNotices } from './notices.ts';
 import type { Parts } from './parts.ts';
 
-const TOAST = 6000;
 const QUIET = /^(Conectado|Preparando|Recuperando)/;
 const NO_TOAST = /^(Conectado|Preparando|Recuperando|Reconectando|Recargando)/;
 
@@ -33,15 +33,15 @@ export function createTools(parts: Parts, signOut: () => void) {
   const { menu, offers } = parts.native.elements;
   const layer = createLayer(parts, { id: 'web-tools', className: 'web-native-dialog', hidden: true });
   const dialog = layer.element;
-  dialog.append(button('Cerrar', close), status, menu, stop, createFileChooser(parts), recovery, drafts, leave, offers);
-  // The notice stands in front of every dialog.
-  const toast = make('div', { id: 'web-notice', role: 'alert', popover: 'manual' });
+  const heading = make('h2', { textContent: 'Herramientas' });
+  const done = button('Cerrar', close);
+  dialog.append(heading, status, recovery, offers, menu, createFileChooser(parts), stop, drafts, leave, done);
+  const notices = createNotices();
   // Whoever is told to look into a menu finds one without a word about keys.
   const opener = Object.assign(button('⋯', show), { id: 'web-tools-open', ariaLabel: 'Herramientas', hidden: true });
   // Whoever goes back to his field types there at once.
   opener.addEventListener('mousedown', (event) => event.preventDefault());
-  document.body.append(toast, opener);
-  let toastTimer: ReturnType<typeof setTimeout> | undefined;
+  document.body.append(notices.box, opener);
   /** What the section was built from. */
   let signature = '';
   /** What the section asked. Once its user has closed it, it opens by itself only for something new. */
@@ -49,32 +49,25 @@ export function createTools(parts: Parts, signOut: () => void) {
   /** True when the tools should be open, but something is in front. */
   let isDue = false;
 
-  function notice(text: string): void {
+  function notice(text: string, more?: string): void {
     status.textContent = text;
     status.hidden = QUIET.test(text);
-    if (!state.session || NO_TOAST.test(text)) return;
-    toast.textContent = text;
-    toast.hidePopover();
-    toast.showPopover();
-    clearTimeout(toastTimer);
-    toastTimer = setTimeout(() => toast.hidePopover(), TOAST);
+    if (state.session && !NO_TOAST.test(text)) notices.show(text, more);
   }
 
   /** Says what could not be done. What its user has put off here may be why. */
   function warn(text: string): void {
-    notice(text);
-    if (!recovery.hidden && !dialog.open) toast.append(make('br'), UNDECIDED);
+    notice(text, recovery.hidden || dialog.open ? undefined : UNDECIDED);
   }
 
   /** Takes back what was told: it is over, and would mislead whoever reads it now. */
   function takeBack(text: string): void {
-    if (status.textContent !== text) return;
-    status.hidden = true;
-    toast.hidePopover();
+    if (status.textContent === text) status.hidden = true;
+    notices.remove(text);
   }
 
   function close(): void {
-    if (dialog.open) dialog.close();
+    if (dialog.open) layer.close();
   }
 
   function show(): void {
@@ -117,6 +110,12 @@ export function createTools(parts: Parts, signOut: () => void) {
     if (isNew) show();
   }
 
+  dialog.addEventListener('cancel', (event) => {
+    // Whoever leaves a list of files without a choice stays here.
+    if (event.target !== dialog || !event.cancelable) return;
+    event.preventDefault();
+    close();
+  });
   window.addEventListener('keydown', (event) => {
     if (event.key !== 'F10' || event.shiftKey || !state.session) return;
     event.preventDefault();
@@ -136,7 +135,7 @@ export function createTools(parts: Parts, signOut: () => void) {
     },
     showDue: () => isDue && show(),
     isOpen: isLayerOpen,
-    contains: (node: Node) => [dialog, toast, opener].some((own) => own.contains(node)),
+    contains: (node: Node) => [dialog, notices.box, opener].some((own) => own.contains(node)),
 
     follow(snapshot: PageSnapshot): void {
       // The server's questions come first, for they may be in front.
@@ -161,8 +160,7 @@ export function createTools(parts: Parts, signOut: () => void) {
     },
 
     end(keepsDrafts: boolean): void {
-      clearTimeout(toastTimer);
-      toast.hidePopover();
+      notices.clear();
       isDue = false;
       parts.native.end();
       close();

@@ -7,27 +7,42 @@ import type { Parts } from '../parts.ts';
 export interface Layer {
   element: HTMLDialogElement;
   show(): void;
+  close(): void;
 }
 
 export const isLayerOpen = () => document.querySelector('dialog:modal') !== null;
 
 export function createLayer({ state }: Parts, properties: Partial<HTMLDialogElement>): Layer {
   const element = make('dialog', { tabIndex: -1, ...properties });
-  let putCaretBack = () => {};
-  // The field that had the focus gets it back, but no caret, and would take no letter. A rich one would begin at its
-  // start.
-  element.addEventListener('close', () => {
+  let putCaretBack: (() => void) | undefined;
+
+  /**
+   * The field that had the focus gets it back, but no caret, and would take no letter. A rich one would begin at its
+   * start.
+   */
+  function giveCaretBack(): void {
     const field = document.activeElement;
-    if (isLayerOpen() || !isEditable(field)) return;
+    const putBack = putCaretBack;
+    putCaretBack = undefined;
+    if (!putBack || isLayerOpen() || !isEditable(field)) return;
     state.isApplying = true;
     field.blur();
     field.focus({ preventScroll: true });
-    putCaretBack();
+    putBack();
     state.isApplying = false;
-  });
+  }
+
+  /** Closes at once with all that belongs to it: the next letter may come before the browser tells of the end. */
+  function close(): void {
+    element.close();
+    giveCaretBack();
+  }
+
+  element.addEventListener('close', giveCaretBack);
   document.body.append(element);
   return {
     element,
+    close,
     show() {
       putCaretBack = rememberCaret(document.activeElement ?? document.body);
       element.showModal();
@@ -46,7 +61,7 @@ export interface Overlay {
  * more.
  */
 export function openOverlay(parts: Parts, title: string, content: Node[], cancel: () => void): Overlay {
-  const { element, show } = createLayer(parts, { className: 'web-native-overlay', ariaLabel: title });
+  const { element, show, close } = createLayer(parts, { className: 'web-native-overlay', ariaLabel: title });
   const stop = button('Detener todo', () => parts.control.stopAll());
   let isOver = false;
   element.append(make('div', { className: 'web-native-dialog' }, ...content, stop));
@@ -65,7 +80,7 @@ export function openOverlay(parts: Parts, title: string, content: Node[], cancel
   return {
     close() {
       isOver = true;
-      element.close();
+      close();
     },
   };
 }

@@ -1,7 +1,6 @@
 import type { MenuEntry } from '../../records.ts';
 import { make } from '../elements.ts';
 import type { Parts } from '../parts.ts';
-import { failure } from '../state.ts';
 import type { NativeAction } from './action.ts';
 
 /** Makes the list that stands for the application's menu, which this browser has no bar for. */
@@ -17,20 +16,23 @@ export function createMenu(parts: Parts, act: NativeAction) {
   /** The control under which the last choice is on its way. */
   let acting: number | undefined;
 
+  async function open(id: string): Promise<void> {
+    acting = state.generation;
+    // What is typed from now on is for what opens.
+    for (const node of parts.edits.all().keys()) parts.edits.flush(node, true).catch(() => {});
+    try {
+      await act({ action: 'menu', id });
+    } finally {
+      acting = undefined;
+    }
+  }
+
   async function choose(): Promise<void> {
     const id = list.value;
     list.value = '';
     if (!id) return;
     parts.tools.close();
-    const generation = await parts.control.ensure(true);
-    acting = generation;
-    try {
-      await parts.edits.flushAll();
-      if (state.generation !== generation) throw failure('El control cambió');
-      await act({ action: 'menu', id });
-    } finally {
-      acting = undefined;
-    }
+    await parts.ahead.lead(() => open(id));
   }
 
   const chosen = () => void choose().catch(parts.edits.tell);
