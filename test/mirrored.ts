@@ -71,7 +71,7 @@ export async function openMirrored(browser: Browser, markup: string, desk: Desk 
   const inTurn = createQueue();
   const inputs: WebCommand[] = [];
   const line = { delay: 0, isUp: true, isDeaf: false };
-  const receipts = new Map<string, unknown>();
+  const receipts = new Map<string, { status: string; result: unknown; seq: number }>();
   const streams = new Set<ServerResponse>();
   const control = { epoch: 'one', fence: 'fence', controlVersion: 1 };
   let controller = '';
@@ -84,7 +84,10 @@ export async function openMirrored(browser: Browser, markup: string, desk: Desk 
     return JSON.stringify({ ...state, ...rest, tree: JSON.parse(shown) });
   }
 
-  async function act(command: WebCommand) {
+  /** Does an input. A browser sends a request once more by itself when its connection closes without an answer. */
+  async function act(command: WebCommand): Promise<unknown> {
+    const before = receipts.get(command.id);
+    if (before) return before.result;
     inputs.push(command);
     await bridge.validate(command, CONTEXT);
     const done = await bridge.dispatch(command, CONTEXT, () => {});

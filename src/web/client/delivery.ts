@@ -37,6 +37,9 @@ const NOT_BEGUN = [
   'Código inválido',
 ];
 
+/** Whether an input has failed that the server never had, so that it will not act later either. */
+export const wasLost = (error: unknown): boolean => (error as { wasLost?: boolean } | undefined)?.wasLost === true;
+
 /** The status of an input that is too large: neither the server nor a proxy before it has read it. */
 const TOO_LARGE = 413;
 
@@ -88,7 +91,7 @@ export function createDelivery(store: ReceiptStore, read: (receipt: Receipt) => 
         const { status } = marksOf(error);
         const isRefused = status !== undefined && NOT_BEGUN.includes(textOfFailure(error));
         const isNotDispatched = !known?.receipt && (isRefused || status === TOO_LARGE);
-        throw Object.assign(error as Error, { isNotDispatched });
+        throw Object.assign(error as Error, { isNotDispatched, wasLost: !known?.receipt });
       }
     },
   };

@@ -1,7 +1,8 @@
 // What the user types stays in his browser and goes to the server a moment later, or before any key or click that may
 // use it.
+import { composerOf, createMessages, ENTER, type Message } from './messages.ts';
 import type { Parts } from './parts.ts';
-import { type InputData, idOf, type Queue } from './queue.ts';
+import { ANYWHERE, type InputData, idOf, type Queue } from './queue.ts';
 import { isWaiting } from './rich-text.ts';
 import { failure, marksOf, textOfFailure } from './state.ts';
 
@@ -10,14 +11,13 @@ const QUIET = 160;
 const TOO_LONG =
   'El texto es demasiado largo para enviarlo de una vez. Está guardado en Borradores recuperados (F10): envíalo por partes.';
 
-/** In place of a context, for text: it belongs to its field, whatever has opened over it meanwhile. */
-export const ANYWHERE = '';
-
 export interface Edit {
   element: HTMLElement;
   /** The server's text when the user began. */
   base: unknown;
   sending?: Promise<unknown>;
+  /** True when a message has taken all words along, and nobody has typed since. */
+  isEmpty?: boolean;
 }
 
 type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
@@ -50,6 +50,7 @@ export function inputData(element: Element): InputData {
 
 export function createEdits(parts: Parts) {
   const { state, view } = parts;
+  const messages = createMessages(parts);
   const edits = new Map<string, Edit>();
   const timers = new Map<string, ReturnType<typeof setTimeout>>();
   /** The field in which an input method is at work. */
@@ -71,11 +72,20 @@ export function createEdits(parts: Parts) {
   }
 
   /** Whether words, or a file, have yet to reach the server. */
-  const isKept = (id: string) => edits.has(id) || isWaiting(view.nodes.get(id));
+  const isKept = (id: string) => edits.has(id) || messages.has(id) || isWaiting(view.nodes.get(id));
 
   /** Shows what the server has for the field: its user has done with it. */
   function release(id: string): void {
-    if (!isWaiting(view.nodes.get(id)) && view.editing.delete(id)) parts.connection.settled();
+    const isOpen = messages.has(id) || isWaiting(view.nodes.get(id));
+    if (!isOpen && view.editing.delete(id)) parts.connection.settled();
+  }
+
+  /** Says why words were refused, when it is for their length. They are a draft by now. */
+  function explain(id: string, status?: number): void {
+    if (status === 409) return;
+    // The server's page has not changed, so no state comes that would put its own text there.
+    view.restore(id);
+    parts.tools.notice(TOO_LONG);
   }
 
   async function send(id: string, edit: Edit, data: InputData | (() => InputData)): Promise<void> {
@@ -90,10 +100,7 @@ export function createEdits(parts: Parts) {
         if (edits.get(id) !== edit) return;
         parts.drafts.recover(id, edit);
         parts.connection.settled();
-        if (status === 409) return;
-        // The server's page has not changed, so no state comes that would put its own text there.
-        view.restore(id);
-        parts.tools.notice(TOO_LONG);
+        explain(id, status);
         return;
       }
     }
@@ -126,7 +133,33 @@ export function createEdits(parts: Parts) {
     return text !== (element as Field).value && !parts.queue.hasSent(id, text);
   }
 
+  /** Notes that the field has something which no state may write over. */
+  function keep(element: HTMLElement, more: Partial<Edit> = {}): void {
+    const id = idOf(element);
+    view.editing.add(id);
+    const { base } = edits.get(id) ?? { base: view.textOf(id) };
+    edits.set(id, { element, base, ...more });
+  }
+
+  /** Sends a message as Enter does. A button may say "Detener" by now, for the message before this one. */
+  function sendMessage(
+    composer: HTMLTextAreaElement,
+    text: string,
+    target: Element,
+    event: string,
+    data: InputData,
+  ): ReturnType<Queue['enqueue']> {
+    const isKey = target === composer;
+    const press = (message: Message) =>
+      parts.queue.enqueue(composer, 'keydown', isKey ? data : ENTER, state.context, message);
+    const pressing = messages.send(composer, text, press);
+    // The panel hears of a click all the same: it closes menus, and gives the composer the focus.
+    if (!isKey) parts.queue.enqueue(composer.parentElement ?? '', event, data, ANYWHERE).catch(() => {});
+    return pressing;
+  }
+
   return {
+    messages,
     all: (): ReadonlyMap<string, Edit> => edits,
     isComposing,
     compose(field?: Element): void {
@@ -136,20 +169,40 @@ export function createEdits(parts: Parts) {
     mark(element: HTMLElement): void {
       const id = idOf(element);
       if (!id) return;
-      view.editing.add(id);
-      const { base } = edits.get(id) ?? { base: view.textOf(id) };
-      edits.set(id, { element, base });
+      keep(element);
       schedule(id);
     },
 
+    /** Keeps a field as it is while its message is on its way. */
+    hold(element: HTMLElement, sending: Promise<unknown>): void {
+      clearTimer(idOf(element));
+      keep(element, { sending, isEmpty: true });
+    },
+
+    /** Ends that, unless somebody has typed there since. */
+    letGo(id: string): void {
+      if (!edits.get(id)?.isEmpty) return;
+      edits.delete(id);
+      release(id);
+    },
+
     flush,
+    explain,
     release,
     isKept,
 
     flushAll: () => Promise.all([...edits.keys()].map((id) => flush(id))),
 
-    /** Sends all text, then the key or click that may use it, without an answer in between. */
-    after(target: Element, event: string, data: InputData | (() => InputData)): ReturnType<Queue['enqueue']> {
+    /**
+     * Sends all text, then the key or click that may use it, without an answer in between. `words`: those that a message
+     * consists of, if not of all that stands there.
+     */
+    after(
+      target: Element,
+      event: string,
+      data: InputData | (() => InputData),
+      words?: () => string,
+    ): ReturnType<Queue['enqueue']> {
       // Whoever acts has done with the text that he marked, and the focus may go where the page takes it.
       const isPress = event === 'click' || event === 'keydown';
       const key = typeof data === 'object' ? data.key : undefined;
@@ -159,7 +212,21 @@ export function createEdits(parts: Parts) {
       if (isPress && isComposing()) (document.activeElement as HTMLElement | null)?.blur();
       if (isPress && !isEditable(document.activeElement)) getSelection()?.removeAllRanges();
       for (const id of edits.keys()) flush(id, true).catch(() => {});
-      return parts.queue.enqueue(target, event, data);
+      const composer = state.isController && typeof data === 'object' ? composerOf(target, event, data) : undefined;
+      const text = composer ? (words?.() ?? composer.value) : '';
+      if (composer && text.trim() !== '') return sendMessage(composer, text, target, event, data as InputData);
+      // What was typed since the press is none of its business.
+      const isLate = words !== undefined && composer?.value !== text;
+      return isLate ? Promise.resolve(undefined) : parts.queue.enqueue(target, event, data);
+    },
+
+    /**
+     * Remembers the words that a press is to send, for one that has to wait until this tab has control. More may be
+     * typed by then.
+     */
+    wordsFor(target: Element, event: string, data: InputData): (() => string) | undefined {
+      const composer = composerOf(target, event, data);
+      return composer ? messages.remember(composer) : undefined;
     },
 
     /** Sends what was typed while control was away. */
@@ -190,6 +257,7 @@ export function createEdits(parts: Parts) {
     clear(): void {
       this.pause();
       edits.clear();
+      messages.clear();
       view.editing.clear();
       parts.uploads.loosen();
       composed = undefined;

@@ -1,7 +1,9 @@
 // What would leave without a file that is still on its way to it. A message goes by itself once the file is there. A card
 // or a loop is closed or saved by its user alone.
-import { ANYWHERE, isField } from './edits.ts';
+import { isField } from './edits.ts';
+import { ENTER, type Message } from './messages.ts';
 import type { Parts } from './parts.ts';
+import { ANYWHERE } from './queue.ts';
 
 /**
  * When a second press counts, in ms after the first. One that comes sooner is half of a double one; later, nobody
@@ -36,15 +38,14 @@ export function createHeld(parts: Parts, uploads: ReadonlySet<Coming>) {
   /** Sends messages that have waited. False when their writer has changed the words since, or no input gets there. */
   function send(node: string, messages: Held[]): boolean {
     const field = view.nodes.get(node);
-    const isThere = isField(field) && field.isConnected && !field.closest('.hidden') && state.isController;
-    if (!isThere || !messages.every(({ text }) => field.value.startsWith(text))) return false;
+    if (!(field instanceof HTMLTextAreaElement) || !field.isConnected || field.closest('.hidden')) return false;
+    if (!state.isController || !messages.every(({ text }) => field.value.startsWith(text))) return false;
+    const press = (message: Message) => parts.queue.enqueue(field, 'keydown', ENTER, ANYWHERE, message);
+    let length = 0;
     for (const { text } of messages) {
-      const typed = { value: text, selectionStart: text.length, selectionEnd: text.length };
-      parts.queue.enqueue(field, 'input', typed, ANYWHERE).catch(parts.edits.tell);
-      parts.queue.enqueue(field, 'keydown', { key: 'Enter', code: 'Enter' }, ANYWHERE).catch(parts.edits.tell);
+      parts.edits.messages.send(field, text.slice(length), press).catch(parts.edits.tell);
+      length = text.length;
     }
-    // What has been typed since belongs to the next message, and no state may write over what has yet to leave.
-    parts.edits.mark(field);
     return true;
   }
 

@@ -91,9 +91,10 @@ async function open() {
     let shown: unknown;
     let kept: Receipt | undefined;
     const restore = () => {
-      field.value = String(shown ?? '');
+      if (!view.editing.has(FIELD)) field.value = String(shown ?? '');
     };
-    const view = { nodes: new Map([[FIELD, field]]), editing: new Set<string>(), textOf: () => shown, restore };
+    const texts = new Map<string, string>();
+    const view = { nodes: new Map([[FIELD, field]]), editing: new Set<string>(), texts, textOf: () => shown, restore };
     const parts = { state, view: view as unknown as View, host: new Field() } as unknown as Parts;
     const file = { name: 'a.pdf', field: field as never, node: FIELD };
     const files = new Set<typeof file>();
@@ -115,7 +116,9 @@ async function open() {
       const [first] = (tree as ReturnType<typeof div>).children as ReturnType<typeof div>[];
       shown = first?.props.value;
       Object.assign(state, { context, epoch });
-      if (!view.editing.has(FIELD)) field.value = String(shown);
+      if (view.editing.has(FIELD)) return;
+      field.value = String(shown);
+      texts.set(FIELD, field.value);
     }
     Object.assign(parts, {
       connection: { apply, settled: nothing, doubt: nothing, revive: nothing, tellSize: nothing, focused: nothing },
@@ -144,6 +147,7 @@ async function open() {
       field,
       told,
       drafts,
+      look,
       /** Sends the field a file, which is on its way until the answer is called. */
       sendFile() {
         files.add(file);
@@ -303,6 +307,98 @@ test.each([
   },
 );
 
+test('each message holds its own words, however fast they come and wherever they are typed', async () => {
+  const { scene, tab } = await begin(() => {});
+  tab.type('dos');
+  void tab.press();
+  expect(tab.field.value).toBe('');
+  tab.type('res');
+  tab.field.value = 'tres';
+  void tab.press();
+  tab.type('cuatro');
+  await tab.press();
+  expect([scene.chat, tab.field.value]).toEqual([['uno', 'dos', 'tres', 'cuatro'], '']);
+});
+
+test('messages that are sent while control is being taken hold what was typed until then', async () => {
+  const { scene, tab } = await begin(() => {});
+  tab.control.lose();
+  const ensured = tab.control.ensure(true);
+  const send = async () => {
+    const enter = { key: 'Enter' };
+    const words = tab.edits.wordsFor(tab.field as never, 'keydown', enter);
+    await ensured;
+    await tab.edits.after(tab.field as never, 'keydown', enter, words);
+  };
+  tab.type('dos');
+  const sent = [send()];
+  tab.type('tres');
+  sent.push(send());
+  tab.type('cuatro');
+  await Promise.all(sent);
+  await tab.edits.flushAll();
+  expect([scene.chat, tab.field.value, scene.text()]).toEqual([['uno', 'dos', 'tres'], 'cuatro', 'cuatro']);
+});
+
+test('a message that the page does not take comes back before what was typed since, and takes no other along', async () => {
+  const { scene, tab } = await begin((scene) =>
+    disturb(scene, LAST, (input) => Object.assign(input.data, { key: 'a' })),
+  );
+  tab.type('dos');
+  const pressed = tab.press();
+  tab.type('tres');
+  void tab.press();
+  tab.type('cuatro');
+  Object.assign(tab.field, { selectionStart: 1, selectionEnd: 1 });
+  vi.stubGlobal('document', { activeElement: tab.field });
+  const setSelection = vi.spyOn(tab.field, 'setSelectionRange');
+  await pressed;
+  expect(setSelection).toHaveBeenCalledWith(10, 10);
+  await tab.edits.flushAll();
+  expect([scene.chat, tab.field.value, scene.text()]).toEqual([['uno'], 'dos\ntres\ncuatro', 'dos\ntres\ncuatro']);
+  expect(tab.drafts).toEqual([]);
+});
+
+test.each([
+  ['the request is lost', ['uno'], 'dos\ntres\ncuatro'],
+  ['the answer is lost with the line', ['uno', 'dos'], 'tres\ncuatro'],
+  ['control goes before the answer comes', ['uno', 'dos'], 'tres\ncuatro'],
+])('of several messages under way none is lost or sent twice when %s', async (name, sent, left) => {
+  const { scene, tab } = await begin(troubles[name] as Trouble);
+  for (const words of ['dos', 'tres']) {
+    tab.type(words);
+    void tab.press();
+  }
+  tab.type('cuatro');
+  await expect.poll(() => tab.state.isController).toBe(false);
+  await tab.comeBack();
+  expect([scene.chat, tab.field.value, scene.text(), tab.drafts]).toEqual([sent, left, left, []]);
+});
+
+test('a text that the page puts into a field stands there once, also when its user types on', async () => {
+  const { scene, tab } = await begin(() => {});
+  // A name: this key sends nothing away.
+  tab.field.matches = () => false;
+  tab.type('dos');
+  await tab.edits.flushAll();
+  disturb(scene, LAST, async (input) => {
+    await scene.act({ ...input, event: 'input', data: { value: 'Tablero' } });
+    Object.assign(input.data, { key: 'a' });
+  });
+  scene.host.save.mockResolvedValueOnce({
+    state: 'persisted',
+    revision: 99,
+    edited: { node: FIELD, value: 'Tablero' },
+  });
+  once(scene, 'after', '/command', async () => {
+    await tab.look();
+    tab.type('s');
+  });
+  await tab.press();
+  await tab.edits.flushAll();
+  expect([tab.field.value, scene.text()]).toEqual(['Tableros', 'Tableros']);
+});
+
 test('a text stays in its field however often it is lost on the way', async () => {
   const { scene, tab } = await begin(() => {});
   tab.type('dos');
@@ -352,10 +448,10 @@ test('a text that is too long for the server becomes a draft, and everything els
   tab.type(' y más');
   await pressed;
   await tab.edits.flushAll();
-  expect(tab.drafts).toEqual([expect.stringMatching(/x y más$/)]);
-  tab.type('dos');
+  expect(tab.drafts).toEqual([expect.stringMatching(/^x+$/)]);
+  expect(tab.field.value).toBe(' y más');
   await tab.press();
-  expect(scene.chat).toEqual(['uno', 'dos']);
+  expect(scene.chat).toEqual(['uno', ' y más']);
 });
 
 test.each([

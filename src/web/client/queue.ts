@@ -1,12 +1,16 @@
 // What the user does, on its way to the server: one after another, each once.
 import type { CommandResult } from '../records.ts';
-import type { ReceiptAnswer } from './delivery.ts';
+import { type ReceiptAnswer, wasLost } from './delivery.ts';
+import type { Message } from './messages.ts';
 import type { Parts } from './parts.ts';
 import { createServerFields } from './server-fields.ts';
 import { checkGeneration, failure, isUnanswered, marksOf, textOfFailure } from './state.ts';
 import { NODE } from './view.ts';
 
 export type InputData = Record<string, unknown>;
+
+/** In place of a context, for text: it belongs to its field, whatever has opened over it meanwhile. */
+export const ANYWHERE = '';
 
 interface CommandAnswer {
   result: Partial<CommandResult>;
@@ -35,6 +39,8 @@ interface Waiting {
   operations: number;
   /** True when the text that it was for has not reached the server. */
   isVoid?: boolean;
+  /** The message that this brings, or sends on there. */
+  message?: Message | undefined;
   job: Promise<CommandAnswer | undefined>;
 }
 
@@ -49,6 +55,12 @@ const PRESSES = ['pointerdown', 'mousedown', 'pointerup', 'mouseup'];
 
 /** Whether this is a letter that was typed ahead: its data is asked for as it leaves. */
 const isLetter = ({ event, data }: Waiting) => event === 'keydown' && typeof data === 'function';
+
+/** Whether this presses for a message: its words go ahead as an input of their own. */
+const isSender = ({ event, message }: Waiting) => message !== undefined && event !== 'input';
+
+/** Whether the input must not leave any more. */
+const isOff = (entry: Waiting) => entry.isVoid || (isSender(entry) && entry.message?.isBack);
 
 const CONFLICT = 'Cambio pendiente: vuelve a conectar antes de repetir la acción.';
 /** What the server's journal says to programs. */
@@ -99,7 +111,7 @@ export function createQueue(parts: Parts) {
       const last = group.at(-1) as Waiting;
       const isWord = isLetter(last) && isLetter(entry);
       const isOver = (ACTIONS.includes(last.event) && !isWord) || entry.operations !== first.operations;
-      if (isOver || FIRST.includes(entry.event) || entry.isVoid || entry.generation !== first.generation) break;
+      if (isOver || FIRST.includes(entry.event) || isOff(entry) || entry.generation !== first.generation) break;
       group.push(entry);
     }
     return group;
@@ -116,11 +128,21 @@ export function createQueue(parts: Parts) {
     return content;
   }
 
+  /** Takes out of the fields what the server has taken there. */
+  function learnTexts(last: Waiting, results: Partial<CommandResult>[]): void {
+    const message = isSender(last) ? last.message : undefined;
+    const texts = results.flatMap(({ edited }) => edited ?? []);
+    for (const edited of texts) if (edited.node !== message?.node) fields.cutSent(edited, waiting);
+    const own = texts.findLast(({ node }) => node === message?.node);
+    if (message && (own || last.answer)) parts.edits.messages.settle(message, own?.value);
+  }
+
   async function send(group: Waiting[]): Promise<void> {
     const { client, seq, epoch, generation } = state;
     const commands = group.map((entry, at) => {
       const { node, event, context } = entry;
       entry.hasLeft = true;
+      if (entry.message && isSender(entry)) entry.message.hasLeft = true;
       return { id: crypto.randomUUID(), seq: seq + at, epoch, node, event, data: contentOf(entry), context };
     });
     const { id = '' } = commands.at(-1) ?? {};
@@ -132,12 +154,15 @@ export function createQueue(parts: Parts) {
     const results: Partial<CommandResult>[] = answer.results ?? group.map(() => ({}));
     // All inputs have acted when the last one has, which is the only one that a lost answer leaves something of.
     if (!answer.results) Object.assign(results.at(-1) ?? {}, answer.result);
-    for (const [at, entry] of group.entries()) entry.answer = results[at] && { result: results[at] };
+    for (const [at, entry] of group.entries()) {
+      entry.answer = results[at] && { result: results[at] };
+      if (entry.message && entry.answer) entry.message.isThere = true;
+    }
     // Whoever has taken control anew meanwhile has learnt of this by the receipt.
     if (unsettled !== group) return;
     unsettled = [];
     // Also done without control: the words would be sent once more when it is back, or go with an older view.
-    for (const { edited } of results) if (edited) fields.cutSent(edited, waiting);
+    learnTexts(group.at(-1) as Waiting, results);
     fields.keepVersion(group[0] as Waiting, results[0]?.editorVersion);
     // A new start of the server counts its views anew.
     if (state.epoch !== epoch) return;
@@ -149,7 +174,7 @@ export function createQueue(parts: Parts) {
     const { node, event, generation } = entry;
     if (!entry.answer) {
       if (PRESSES.includes(event)) await new Promise((told) => setTimeout(told));
-      if (entry.isVoid || !state.isController || state.generation !== generation) {
+      if (isOff(entry) || !state.isController || state.generation !== generation) {
         throw failure('Sin control: la acción sigue pendiente', { isStale: true });
       }
       if (event === 'scroll' && !view.nodes.get(node)?.isConnected) return undefined;
@@ -176,9 +201,15 @@ export function createQueue(parts: Parts) {
     if (!isCut) parts.tools.warn(told);
   }
 
-  function fail(error: unknown, { node, event, generation }: Waiting): undefined {
+  function fail(error: unknown, { node, event, generation, message }: Waiting): undefined {
     const marks = marksOf(error);
-    if (marks.isStale || state.generation !== generation) throw error;
+    const isCurrent = state.generation === generation;
+    // What has surely not acted. Of anything else nobody knows until control is back.
+    const isRefused = event !== 'input' && (marks.isStale || marks.isNotDispatched);
+    if (message && isCurrent && (isRefused || (wasLost(error) && !marks.isNotDispatched))) {
+      parts.edits.messages.giveBack(message);
+    }
+    if (marks.isStale || !isCurrent) throw error;
     if (!marks.isNotDispatched) {
       loseAnswer(error, marks.status === 409 ? CONFLICT : undefined);
     } else if (event === 'scroll') {
@@ -188,6 +219,7 @@ export function createQueue(parts: Parts) {
       // A press on "Enviar" must not send what stood there before.
       for (const entry of waiting) entry.isVoid ||= ACTIONS.includes(entry.event);
       parts.tools.notice(VIEW_CHANGED);
+      if (message) parts.edits.messages.refuse(message, marks.status);
     } else if (ACTIONS.includes(event)) {
       parts.tools.notice(VIEW_CHANGED);
     }
@@ -206,7 +238,10 @@ export function createQueue(parts: Parts) {
       ),
 
     hasSent: fields.hasSent,
-    catchUp: fields.catchUp,
+    catchUp(): void {
+      fields.catchUp();
+      parts.edits.messages.catchUp();
+    },
 
     /**
      * Sends an input in its turn. `data` may be a function, which is asked when it leaves. Answers nothing when the
@@ -217,6 +252,7 @@ export function createQueue(parts: Parts) {
       event: string,
       data: Waiting['data'] = {},
       context = state.context,
+      message?: Message,
     ): Promise<CommandAnswer | undefined> {
       if (!state.isController) return Promise.reject(failure('Esta pestaña está en modo lectura', { isStale: true }));
       const node = typeof target === 'string' ? target : idOf(target);
@@ -224,10 +260,10 @@ export function createQueue(parts: Parts) {
       const isAct = typeof data === 'object' && [...ACTIONS, ...PRESSES].includes(event);
       if (isAct) parts.ahead.flush();
       const { generation } = state;
-      const entry = { node, event, context, generation, data, operations } as Waiting;
+      const entry = { node, event, context, generation, data, operations, message } as Waiting;
       const before = earlier(entry);
       if (before) {
-        before.data = data;
+        Object.assign(before, { data, message: message ?? before.message });
         return before.job;
       }
       waiting.push(entry);
@@ -283,6 +319,8 @@ export function createQueue(parts: Parts) {
 
     /** Learns what became of the inputs under way when control was lost. The view shows what the fields hold now. */
     learn(receipt: ReceiptAnswer['receipt'] = null): void {
+      parts.edits.messages.learn(receipt !== null);
+      parts.drafts.offerLeft(receipt !== null);
       const { edited, editorVersion } = (receipt?.result ?? {}) as Partial<CommandResult>;
       if (edited) fields.cutSent(edited, waiting);
       const last = unsettled.at(-1);

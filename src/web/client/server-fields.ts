@@ -7,8 +7,7 @@ import { editorVersions } from './view.ts';
 
 export function createServerFields(parts: Parts) {
   const { view } = parts;
-  /** The text of each field, by what was sent last or told back. */
-  const texts = new Map<string, string>();
+  const { texts } = view;
   /** What these fields held before, should the last text not have arrived. */
   const textsBefore = new Map<string, string | undefined>();
   /** Texts that are gone at the server, while an input method is at work in their fields. */
@@ -52,7 +51,7 @@ export function createServerFields(parts: Parts) {
       texts.set(node, value);
     },
 
-    /** Notes what the view has in a field, if that was sent from here. */
+    /** Notes what the last state has for a field that is being edited, if that was sent from here. */
     noteShown(node: string, value: string): void {
       if (hasSent(node, value)) texts.set(node, value);
       else texts.delete(node);

@@ -32,6 +32,8 @@ export interface View {
   nodes: Map<string, Node>;
   /** Fields that no state may write to. */
   editing: Set<string>;
+  /** What the server has in each text field, by what a state put there or what was sent from here since. */
+  texts: Map<string, string>;
   apply(tree: PageRecord | null, document?: PageSnapshot['document']): void;
   /** The text that the last state had for a field, also while the user is typing there. */
   textOf(id: string): unknown;
@@ -83,6 +85,7 @@ function write(element: Element, name: string, value: unknown): void {
 export function createView(host: Element, afterBody: () => void = () => {}): View {
   const nodes = new Map<string, Node>();
   const editing = new Set<string>();
+  const texts = new Map<string, string>();
   const shown = new WeakMap<Node, PageRecord>();
   /** All pictures and files that each rich field has ever had. */
   const known = new WeakMap<Element, Set<string>>();
@@ -173,6 +176,7 @@ export function createView(host: Element, afterBody: () => void = () => {}): Vie
     if (editorVersion === undefined) sync();
     else keepCaret(element, sync);
     for (const name of PROPERTIES) if (name in props) write(element, name, props[name]);
+    if (typeof props.value === 'string' && element.matches('input, textarea')) texts.set(record.id, props.value);
     return element;
   }
 
@@ -196,6 +200,7 @@ export function createView(host: Element, afterBody: () => void = () => {}): Vie
   return {
     nodes,
     editing,
+    texts,
     scrolling,
 
     apply(tree, state) {

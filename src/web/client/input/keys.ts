@@ -131,9 +131,10 @@ export function forwardKeys(parts: Parts): void {
   /** Sends the first key in a tab that is being taken into use again. */
   async function afterControl(element: HTMLElement, data: InputData): Promise<void> {
     const { context } = state;
+    const words = edits.wordsFor(element, 'keydown', data);
     await parts.control.ensure(true);
     if (state.context !== context || !element.isConnected) throw failure(VIEW_CHANGED);
-    await edits.after(element, 'keydown', data);
+    await edits.after(element, 'keydown', data, words);
   }
 
   async function press(event: KeyboardEvent, element: HTMLElement): Promise<void> {

@@ -131,13 +131,14 @@ export function forwardPointer(parts: Parts): Gestures {
 
   async function clickAfterControl(element: HTMLElement, data: InputData): Promise<void> {
     const { context } = state;
+    const words = edits.wordsFor(element, 'click', data);
     await parts.control.ensure(true);
     if (state.context !== context || !element.isConnected) throw failure(VIEW_CHANGED);
     if (isEditable(element) && !element.matches(SWITCHES)) {
       element.focus();
       await edits.flushAll();
     } else {
-      await edits.after(element, 'click', data);
+      await edits.after(element, 'click', data, words);
     }
   }
 

@@ -1,6 +1,7 @@
 // How far the user has scrolled, and how large his window is.
-import { ANYWHERE, isEditable } from '../edits.ts';
+import { isEditable } from '../edits.ts';
 import type { Parts } from '../parts.ts';
+import { ANYWHERE } from '../queue.ts';
 import { targetOf } from './target.ts';
 
 const SIZE_PAUSE = 200;

@@ -1,7 +1,7 @@
 // Typing, and the fields that it goes into.
-import { ANYWHERE, inputData, isEditable, selectionOf } from '../edits.ts';
+import { inputData, isEditable, selectionOf } from '../edits.ts';
 import type { Parts } from '../parts.ts';
-import { idOf } from '../queue.ts';
+import { ANYWHERE, idOf } from '../queue.ts';
 import { targetOf } from './target.ts';
 
 export function forwardText(parts: Parts): void {
@@ -9,6 +9,7 @@ export function forwardText(parts: Parts): void {
   /** How often each element has got the focus: what a blur has begun ends nothing of a later visit. */
   const visits = new WeakMap<Element, number>();
   const ignore = () => {};
+  parts.drafts.keepThroughReload();
 
   const on = <Type extends keyof HTMLElementEventMap>(type: Type, hear: (event: HTMLElementEventMap[Type]) => void) =>
     host.addEventListener(type, hear, true);
