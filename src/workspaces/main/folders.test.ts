@@ -163,9 +163,12 @@ test('a workspace that nobody has picked a folder for gets one under the first f
   const context = testContext({ services: { fs: disk } });
   useRoot(context);
   registerFolders(context);
-  const { root, home } = context.world;
+  const { root, home, profile } = context.world;
   put(root, { 'Workspace 1/mine': 'x', 'Workspace 2': 'a file', 'Workspace 3': `-> ${home}` });
-  const own = { path: join(root, 'Workspace 4'), name: 'Workspace 4' };
+  // The next start still has to delete the chats of a workspace that lay there.
+  const deleted = { [join(root, 'Workspace 4')]: { movida: true, completar: true } };
+  put(profile, { 'ws-purgas-motor.json': JSON.stringify(deleted) });
+  const own = { path: join(root, 'Workspace 5'), name: 'Workspace 5' };
   expect([context.call('ws:own-folder'), context.call('ws:own-folder')]).toEqual([own, own]);
   put(own.path, { 'work.txt': 'x' });
   isFull = true;

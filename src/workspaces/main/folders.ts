@@ -15,6 +15,7 @@ import type { LayoutDocument } from '../records.ts';
 import { waits } from '../waits.ts';
 import { vacia } from './first-run/entries.ts';
 import { isWithinReach, rootIsThere } from './presence.ts';
+import { createJournals } from './purge/journals.ts';
 import { dataRoot, zuvPaths } from './root.ts';
 
 /**
@@ -53,14 +54,20 @@ function isSameFolder(known: Identity | undefined, { ino, birthtimeMs }: Stats):
 const provesSameFolder = (known: Identity | undefined, status: Stats) =>
   known?.birth !== 0 && isSameFolder(known, status);
 
-/** Makes a folder under the first free name. One that a start cut short has left is empty, and serves. */
+/**
+ * Makes a folder under the first free name. One that a start cut short has left is empty, and serves. That of a workspace
+ * whose deletion is not finished is not free: a folder that stands there again keeps its chats, and passes for the work of
+ * a program that the user has to look for.
+ */
 function makeOwnFolder(context: MainContext): PickedFolder | null {
   const { fs } = context.services;
   const { zuvRootPath } = dataRoot;
   if (!zuvRootPath || !rootIsThere(context)) return null;
+  const deleted = attempt(() => createJournals(context).records());
   for (let number = 1; ; number++) {
     const name = `Workspace ${number}`;
     const path = join(zuvRootPath, name);
+    if (deleted?.has(path)) continue;
     if (!statusOf(fs, path)) fs.mkdirSync(path, PRIVATE_FOLDER);
     if (statusOf(fs, path)?.isDirectory() && vacia(fs, path)) return { path, name };
   }
