@@ -141,15 +141,24 @@ describe('signing in', () => {
     expect((await Promise.all(waiting)).sort()).toEqual([401, 401, 401, 401, 429]);
   });
 
-  test('a visitor who names addresses of his own is still one visitor', async () => {
+  test.each<[who: string, addressOf: (tried: number) => string, last: number]>([
+    ['a visitor who names addresses of his own is still one visitor', (tried) => `10.0.0.${tried}, 10.9.9.9`, 429],
+    ['one who has an IPv6 network to himself is, too', (tried) => `2001:db8::7:${tried}:0:0:1`, 429],
+    [
+      'neighbours in IPv4 are several, also where the proxy writes them as IPv6',
+      (tried) => `::ffff:10.0.0.${tried}`,
+      401,
+    ],
+    ['and so are two IPv6 networks', (tried) => `2001:db8:0:${tried}::1`, 401],
+  ])('%s', async (_who, addressOf, last) => {
     const { send } = await startGateway();
     const statuses: number[] = [];
     for (let tried = 0; tried < 13; tried++) {
-      const headers = { 'x-forwarded-for': `10.0.0.${tried}, 10.9.9.9` };
+      const headers = { 'x-forwarded-for': addressOf(tried) };
       const { status } = await send('POST', '/login', { body: { login: 'ana', password: 'wrong' }, headers });
       statuses.push(status);
     }
-    expect([statuses[11], statuses[12]]).toEqual([401, 429]);
+    expect([statuses[11], statuses[12]]).toEqual([401, last]);
   });
 });
 

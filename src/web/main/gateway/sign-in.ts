@@ -1,5 +1,5 @@
 // The owner's sign-in. Wrong passwords are few, and one attempt at a time keeps the server's other work going.
-import { isIP } from 'node:net';
+import { isIP, isIPv6 } from 'node:net';
 import { messageOf } from '../../../base/answer.ts';
 import { createQueue } from '../../../base/queue.ts';
 import type { GatewayOptions } from '../ports.ts';
@@ -15,10 +15,19 @@ const AT_ONCE_MAX = { afterFailure: 4, others: 16 };
 const KEYS_MAX = 4096;
 const LOOPBACK = ['127.0.0.1', '::1', '::ffff:127.0.0.1'];
 
-/** The address of whoever asks. The reverse proxy stands on this computer, and names him alone. */
+/** What an address tells of its owner. In IPv6 he has a whole network, and could come from another address each time. */
+function placeOf(address: string): string {
+  // With a dot it is an IPv4 address that is written as one of IPv6.
+  if (!isIPv6(address) || address.includes('.')) return address;
+  const [before = [], after = []] = address.split('::').map((part) => part.split(':').filter(Boolean));
+  const zeros = Array(8 - before.length - after.length).fill('0');
+  return [...before, ...zeros, ...after].slice(0, 4).join(':');
+}
+
+/** Where whoever asks comes from. The reverse proxy stands on this computer, and names him alone. */
 export function clientAddress(peer: string | undefined, forwarded: unknown, trustsProxy: boolean): string {
   const isProxy = trustsProxy && LOOPBACK.includes(peer ?? '');
-  return isProxy && typeof forwarded === 'string' && isIP(forwarded.trim()) ? forwarded.trim() : (peer ?? '');
+  return placeOf(isProxy && typeof forwarded === 'string' && isIP(forwarded.trim()) ? forwarded.trim() : (peer ?? ''));
 }
 
 export function createSignIn({ services: { clock }, ownerUid, host, logError }: GatewayOptions, sessions: Sessions) {
