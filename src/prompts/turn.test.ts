@@ -38,7 +38,7 @@ test.each(HOUSES)('%s reads each saved prompt from the next turn on', async (hou
   expect(await read(blog, ['Sin emojis'])).toContain('PROMPT.md)\nWrite in verse.');
 });
 
-test('claude is given the CLAUDE.md that it passes over itself, where the prompt says nothing', async () => {
+test('claude gets the CLAUDE.md that it passes over itself, where the prompt says nothing, and no text twice', async () => {
   const world = createWorld();
   const { channels, agents, context } = await openTurns(world);
   onTestFinished(agents.processes.killAllRuns);
@@ -58,6 +58,11 @@ test('claude is given the CLAUDE.md that it passes over itself, where the prompt
   expect([await given(true), await given(false)]).toEqual([[], ['CLAUDE.md)\nUse tabs.']]);
   put(shop, { 'PROMPT.md': 'Use spaces.' });
   expect(await given(false)).toEqual(['PROMPT.md)\nUse spaces.']);
+  // As it is where a team shares that file.
+  rmSync(join(shop, 'PROMPT.md'));
+  symlinkSync('CLAUDE.md', join(shop, 'PROMPT.md'));
+  expect([await given(true), await given(false)]).toEqual([[], ['PROMPT.md)\nUse tabs.']]);
+  rmSync(join(shop, 'PROMPT.md'));
   put(world.home, { key: 'PRIVATE' });
   put(shop, { 'PROMPT.md': '' });
   rmSync(join(shop, 'CLAUDE.md'));

@@ -23,14 +23,19 @@ test.each(['claude', 'codex'] as const)('a PROMPT.md reaches the model of %s, an
   expect(await answer).toMatchObject({ aborted: true });
 });
 
-test.each([true, false])('claude has a CLAUDE.md once, also where it passes over it itself: %s', async (reads) => {
+test.each([
+  [true, 'PROMPT.md'],
+  [true, ''],
+  [false, 'PROMPT.md'],
+  [false, ''],
+])('claude has a CLAUDE.md once; reads it itself: %s; with a link to it: %s', async (reads, link) => {
   const { world, folder, providers } = await realWorld();
   const { channels, agents, context } = await openTurns(world);
   onTestFinished(agents.processes.killAllRuns);
   Object.assign(context.known, { mayRunSettings: () => reads });
-  put(folder, { 'CLAUDE.md': 'Siempre en verso.' });
+  put(folder, { 'CLAUDE.md': 'Siempre en verso.', ...(link && { [link]: '-> CLAUDE.md' }) });
   await openChat(channels, { model: MODELS.claude, cwd: folder }).say('real:work');
   const [request = ''] = providers.requests.claude;
   expect(request.split('Siempre en verso.')).toHaveLength(2);
-  expect(request.includes("this workspace's CLAUDE.md")).toBe(!reads);
+  expect(request.includes("this workspace's")).toBe(!reads);
 });

@@ -7,7 +7,7 @@ import { readToEdit, savePrompt } from './save.ts';
 
 export { ensurePromptFile } from './ensure.ts';
 export { readProjectFile } from './project-file.ts';
-export { DOCS_DE_PROYECTO, instruccionesDelProyecto, unreadInstructions } from './project-instructions.ts';
+export { DOCS_DE_PROYECTO, instruccionesDelProyecto, instructionsForClaude } from './project-instructions.ts';
 
 const [OF_WORKSPACE, OF_ALL] = ['Workspace prompt', 'Global prompt'];
 

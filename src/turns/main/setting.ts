@@ -1,13 +1,12 @@
 // Where a turn works, and the instructions that it works under.
-import type { ClaudeRun } from '../../agents/main/claude/index.ts';
+import type { ClaudeRun, ClaudeSetting } from '../../agents/main/claude/index.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
-import { instruccionesDelProyecto, unreadInstructions } from '../../prompts/main/index.ts';
+import { instructionsForClaude } from '../../prompts/main/index.ts';
 import { dataRoot, folderIsThere } from '../../workspaces/main/index.ts';
 import { renewMemory } from '../../workspaces/main/links/index.ts';
 import { FOLDER_GONE } from '../folder-gone.ts';
 import type { InstructionTexts } from '../instructions/index.ts';
 import { langInstruction } from '../language.ts';
-import { isOnClaude } from '../two-models/decision.ts';
 import { turnFailure } from './turn.ts';
 
 export interface Setting {
@@ -23,7 +22,7 @@ export interface Setting {
   /** The system text of a turn, byte for byte the same while its three parts are: saved sessions depend on that. */
   systemString(mode: string | undefined, lang: string | undefined, instructions: string): string;
   /** What the Claude driver asks for at the launch. */
-  turnSetting(run: ClaudeRun): { folder: string; system: string };
+  turnSetting(run: ClaudeRun): ClaudeSetting;
 }
 
 export function createSetting(context: MainContext, texts: () => InstructionTexts): Setting {
@@ -50,15 +49,12 @@ export function createSetting(context: MainContext, texts: () => InstructionText
     carpetaDeTrabajo,
     systemText,
     systemString,
-    turnSetting({ cwd, mode, langOv, carpetaDocs, model }) {
+    turnSetting({ cwd, mode, langOv, carpetaDocs }) {
       // Looked at once more: the folder may have gone during the wait for a slot.
       const folder = carpetaDeTrabajo(cwd, mode);
       renewMemory(context, folder);
-      const instructions = instruccionesDelProyecto(fs, carpetaDocs);
-      const unread = unreadInstructions(fs, carpetaDocs);
-      // For a compatible house it always does without the folder's settings.
-      const isRead = unread !== '' && isOnClaude(model) && context.known.mayRunSettings(folder);
-      return { folder, system: systemString(mode, langOv, isRead ? instructions : instructions + unread) };
+      const { instructions, unread } = instructionsForClaude(fs, carpetaDocs, folder);
+      return { folder, system: systemString(mode, langOv, instructions), unread };
     },
   };
 }

@@ -23,7 +23,7 @@ import { askOnce, type SubtaskOutcome } from './subtask.ts';
 
 export { type ClaudeChoice, createClaudeChoice, type Version } from './choice.ts';
 export type { CompatHouses, CompatModel } from './compat-houses.ts';
-export type { ClaudePorts, ClaudeRun } from './ports.ts';
+export type { ClaudePorts, ClaudeRun, ClaudeSetting } from './ports.ts';
 
 export interface ClaudeDriver {
   /** Settles when the CLI is found, chosen and not being updated. The barrier still needs its own last look. */

@@ -53,7 +53,7 @@ export function launchClaude(
 ): Launch {
   const { services, modes, profile } = context;
   const { clock, fs } = services;
-  const { folder, system } = ports.turnSetting(run);
+  const { folder, system: told, unread = '' } = ports.turnSetting(run);
   const entry = compat ? undefined : ports.continuation.resumeEntry(run.reqId);
   const cruce = compat || entry || !run.cruce?.sid ? undefined : run.cruce;
   const credential = credencialDeProveedor('claude');
@@ -76,6 +76,8 @@ export function launchClaude(
   const needsKey = own.projectKey && !compat && !credential && !noTools;
   const commandKey = needsKey ? writeCommandKey(context, own.projectKey, { folder, env, isForeign }) : undefined;
   if (commandKey) env.CLAUDE_ENV_FILE = commandKey.file;
+  // For a compatible house it always does without the folder's settings.
+  const system = isForeign || compat ? told + unread : told;
   const instructions = writeInstructions(context, system);
   const removeFiles = () => {
     commandKey?.remove();

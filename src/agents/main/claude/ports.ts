@@ -38,6 +38,14 @@ export interface ClaudeRun {
   cruce?: Pick<Cruce, 'sid' | 'cuenta' | 'at'> | null;
 }
 
+export interface ClaudeSetting {
+  folder: string;
+  /** The text that is appended to the CLI's own system prompt. */
+  system: string;
+  /** What follows it when the CLI does without its folder's settings, and so passes over instructions there. */
+  unread?: string;
+}
+
 export interface ClaudePorts {
   processes: Pick<Processes, 'spawn' | 'killTree' | 'segadoInmediato'>;
   slots: Pick<Slots, 'withSlot' | 'sueltaHuecoCli' | 'liveCount' | 'countChild' | 'whenCliIsQuiet'>;
@@ -56,6 +64,6 @@ export interface ClaudePorts {
   museNombre: MuseNames;
   /** Waits for the house's update in flight. */
   esperaActualizacion(house: CliHouse): Promise<void>;
-  /** Where the run works, and the text that is appended to the CLI's own system prompt. Asked at the launch. */
-  turnSetting(run: ClaudeRun): { folder: string; system: string };
+  /** Where the run works, and what it is told. Asked at the launch. */
+  turnSetting(run: ClaudeRun): ClaudeSetting;
 }
