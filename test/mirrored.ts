@@ -121,6 +121,7 @@ export async function openMirrored(browser: Browser, markup: string, desk: Desk 
     if (path === '/receipt') return { receipt: receipts.get(body.id) ?? null, ...control, next: next() };
     if (path === '/native') return actBeside(body);
     if (path === '/stop') desk.dismiss();
+    if (path === '/viewport') await worker.setViewportSize({ width: Number(body.width), height: Number(body.height) });
     if (path !== '/command') return { ...control, next: next() };
     const results = [];
     for (const command of body.commands) results.push(await act(command));

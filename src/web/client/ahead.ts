@@ -66,13 +66,31 @@ export function createAhead(parts: Parts) {
     state.isApplying = false;
   }
 
+  async function type(data: InputData): Promise<void> {
+    letters.push({ data });
+    if (state.isController) return;
+    if (left === document.activeElement) stepOut();
+    await parts.control.ensure(true);
+  }
+
+  /** Whether what the user types is for where his last key or choice leads: the focus has gone nowhere else since. */
+  function isLeaving(): boolean {
+    const { activeElement, body } = document;
+    return (state.isController || isHeld) && left !== undefined && (activeElement === left || activeElement === body);
+  }
+
   return {
     flush,
+    type,
+    isLeaving,
+    /** Takes words that have come whole: pasted, dictated or composed. */
+    write(words: string): void {
+      for (const key of words) type({ key }).catch(parts.edits.tell);
+    },
     /** Notes that the user has pressed a shortcut in a text. What he types next is for where that leads. */
     leave(field: Element): void {
       if (parts.connection.isBehind()) left = field;
     },
-    isLeaving: () => (state.isController || isHeld) && left !== undefined && left === document.activeElement,
 
     /**
      * Does what the user has chosen in the menu, once this tab may. What he types from now on is for where that leads,
@@ -98,13 +116,6 @@ export function createAhead(parts: Parts) {
     isWriting: () => letters.some(({ isSent }) => !(isSent && state.isController)),
     /** Hands over the words that have not arrived, to whoever keeps them from now on. */
     take,
-
-    async type(data: InputData): Promise<void> {
-      letters.push({ data });
-      if (state.isController) return;
-      if (left === document.activeElement) stepOut();
-      await parts.control.ensure(true);
-    },
 
     /** Takes the last letter back. False when there is none here. */
     shorten(): boolean {

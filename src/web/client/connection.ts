@@ -22,6 +22,16 @@ export function syncVisibility(): void {
   document.body.classList.toggle('zuv-quieto', isInactive);
 }
 
+/** So long the view waits for its fonts, in ms. */
+const FONTS = 2000;
+
+/** Loads the page's fonts. In any other the same place would show something else, and move once they are there. */
+const loadFonts = () =>
+  Promise.race([
+    Promise.allSettled([...document.fonts].map((font) => font.load())),
+    new Promise((late) => setTimeout(late, FONTS)),
+  ]);
+
 export function createConnection(parts: Parts) {
   const { state, view, host } = parts;
   let stream: EventSource | undefined;
@@ -173,7 +183,7 @@ export function createConnection(parts: Parts) {
     const { generation } = state;
     const session = await parts.request<Session>('/session');
     checkGeneration(state, generation, CHANGED);
-    const snapshot = await parts.request<PageSnapshot>('/snapshot');
+    const [snapshot] = await Promise.all([parts.request<PageSnapshot>('/snapshot'), loadFonts()]);
     checkGeneration(state, generation, CHANGED);
     state.session = session;
     parts.tools.begin();
@@ -238,8 +248,9 @@ export function createConnection(parts: Parts) {
       else if (!state.isController) void probe(stream);
     },
 
-    tellSize(): void {
-      if (state.isController) parts.request('/viewport', { client: state.client, ...windowSize() }).catch(() => {});
+    async tellSize(): Promise<void> {
+      if (!state.isController) return;
+      await parts.request('/viewport', { client: state.client, ...windowSize() }).catch(() => {});
     },
 
     /** Takes the session out of the tab. `keepsDrafts`: it has just run out, so words that were never sent stay. */

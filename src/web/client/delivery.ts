@@ -37,9 +37,6 @@ const NOT_BEGUN = [
   'Código inválido',
 ];
 
-/** Whether an input has failed that the server never had, so that it will not act later either. */
-export const wasLost = (error: unknown): boolean => (error as { wasLost?: boolean } | undefined)?.wasLost === true;
-
 /** The status of an input that is too large: neither the server nor a proxy before it has read it. */
 const TOO_LARGE = 413;
 

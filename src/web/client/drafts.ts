@@ -63,7 +63,7 @@ export function createDrafts(parts: Parts) {
         const messages = parts.edits.messages.all().map(({ text, hasLeft }) => ({ text, hasLeft }));
         const texts = [...typed(), parts.ahead.take()].map((text) => ({ text }));
         const words = [...left, ...messages, ...texts].filter(({ text }) => text.trim() !== '');
-        if (words.length > 0) attempt(() => sessionStorage.setItem(LEFT, JSON.stringify(words)));
+        attempt(() => sessionStorage.setItem(LEFT, JSON.stringify(words)));
       });
     },
 

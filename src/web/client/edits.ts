@@ -1,6 +1,6 @@
 // What the user types stays in his browser and goes to the server a moment later, or before any key or click that may
 // use it.
-import { composerOf, createMessages, ENTER, type Message } from './messages.ts';
+import { composerOf, createMessages } from './messages.ts';
 import type { Parts } from './parts.ts';
 import { ANYWHERE, type InputData, idOf, type Queue } from './queue.ts';
 import { isWaiting } from './rich-text.ts';
@@ -150,9 +150,7 @@ export function createEdits(parts: Parts) {
     data: InputData,
   ): ReturnType<Queue['enqueue']> {
     const isKey = target === composer;
-    const press = (message: Message) =>
-      parts.queue.enqueue(composer, 'keydown', isKey ? data : ENTER, state.context, message);
-    const pressing = messages.send(composer, text, press);
+    const pressing = messages.send(composer, text, state.context, isKey ? data : undefined);
     // The panel hears of a click all the same: it closes menus, and gives the composer the focus.
     if (!isKey) parts.queue.enqueue(composer.parentElement ?? '', event, data, ANYWHERE).catch(() => {});
     return pressing;
@@ -197,7 +195,7 @@ export function createEdits(parts: Parts) {
      * Sends all text, then the key or click that may use it, without an answer in between. `words`: those that a message
      * consists of, if not of all that stands there.
      */
-    after(
+    async after(
       target: Element,
       event: string,
       data: InputData | (() => InputData),
@@ -207,7 +205,7 @@ export function createEdits(parts: Parts) {
       const isPress = event === 'click' || event === 'keydown';
       const key = typeof data === 'object' ? data.key : undefined;
       const objection = isPress && parts.uploads.objection(target, event, key);
-      if (objection) return Promise.reject(failure(objection));
+      if (objection) throw failure(objection);
       // Not every browser ends a word of an input method for a press elsewhere.
       if (isPress && isComposing()) (document.activeElement as HTMLElement | null)?.blur();
       if (isPress && !isEditable(document.activeElement)) getSelection()?.removeAllRanges();
@@ -217,7 +215,7 @@ export function createEdits(parts: Parts) {
       if (composer && text.trim() !== '') return sendMessage(composer, text, target, event, data as InputData);
       // What was typed since the press is none of its business.
       const isLate = words !== undefined && composer?.value !== text;
-      return isLate ? Promise.resolve(undefined) : parts.queue.enqueue(target, event, data);
+      return isLate ? undefined : parts.queue.enqueue(target, event, data);
     },
 
     /**
@@ -238,8 +236,10 @@ export function createEdits(parts: Parts) {
         parts.queue.enqueue(focused, 'focusin', selectionOf(focused)).catch(() => {});
       for (const [id, edit] of edits) {
         edit.sending = undefined;
-        if (isOthers(id, edit)) parts.drafts.recover(id, edit);
-        else schedule(id);
+        if (isOthers(id, edit)) {
+          parts.drafts.recover(id, edit);
+          view.restore(id);
+        } else schedule(id);
       }
     },
 

@@ -1,7 +1,6 @@
 // What would leave without a file that is still on its way to it. A message goes by itself once the file is there. A card
 // or a loop is closed or saved by its user alone.
 import { isField } from './edits.ts';
-import { ENTER, type Message } from './messages.ts';
 import type { Parts } from './parts.ts';
 import { ANYWHERE } from './queue.ts';
 
@@ -40,10 +39,9 @@ export function createHeld(parts: Parts, uploads: ReadonlySet<Coming>) {
     const field = view.nodes.get(node);
     if (!(field instanceof HTMLTextAreaElement) || !field.isConnected || field.closest('.hidden')) return false;
     if (!state.isController || !messages.every(({ text }) => field.value.startsWith(text))) return false;
-    const press = (message: Message) => parts.queue.enqueue(field, 'keydown', ENTER, ANYWHERE, message);
     let length = 0;
     for (const { text } of messages) {
-      parts.edits.messages.send(field, text.slice(length), press).catch(parts.edits.tell);
+      parts.edits.messages.send(field, text.slice(length), ANYWHERE).catch(parts.edits.tell);
       length = text.length;
     }
     return true;

@@ -66,6 +66,7 @@ function start(host: HTMLElement): void {
   forwardText(parts);
   forwardKeys(parts);
   forwardTransfers(parts);
+  parts.drafts.keepThroughReload();
   parts.control.start();
   host.setAttribute('aria-busy', 'true');
   for (const type of ['focus', 'blur'] as const) window.addEventListener(type, syncVisibility);

@@ -1,12 +1,14 @@
 // Messages on their way. Their composer is empty from the moment they leave, so nothing that is typed next mixes with
 // them. What the server does not take comes back before it.
 import type { Parts } from './parts.ts';
-import { ANYWHERE, type InputData, idOf } from './queue.ts';
+import { ANYWHERE, type InputData, idOf, type Queue } from './queue.ts';
+import { failure } from './state.ts';
 
 /** The fields that a sent message leaves empty. A card's title has one line, too, but goes with its field. */
 const COMPOSER = 'textarea[rows="1"]:not(.kb-inline-title)';
 
 const NOT_SENT = 'Tu mensaje no ha salido. Vuelve a estar en su campo.';
+const CHANGED = 'Tu mensaje no ha salido, porque su campo ha cambiado.';
 
 export interface Message {
   node: string;
@@ -19,7 +21,7 @@ export interface Message {
   isThere?: boolean;
 }
 
-export const ENTER = { key: 'Enter', code: 'Enter' };
+const ENTER = { key: 'Enter', code: 'Enter' };
 
 /** The composer that a press sends the words of. */
 export function composerOf(target: Element, event: string, { key, shiftKey }: InputData) {
@@ -33,7 +35,7 @@ export function createMessages(parts: Parts) {
   const { view } = parts;
   /** All that the server has not surely taken, in the order in which it was sent. */
   let leaving: Message[] = [];
-  /** How much has left each field, from the beginning of what stood there. */
+  /** How much has left each field, from the beginning of what stood there, and has not come back. */
   const lengths = new WeakMap<Element, number>();
   const lengthOf = (field: Element) => lengths.get(field) ?? 0;
 
@@ -56,6 +58,7 @@ export function createMessages(parts: Parts) {
     const { value, selectionStart, selectionEnd } = field;
     const before = value === '' ? words : `${words}\n`;
     field.value = before + value;
+    lengths.set(field, lengthOf(field) - before.length);
     if (document.activeElement === field) {
       field.setSelectionRange(before.length + selectionStart, before.length + selectionEnd);
     }
@@ -90,22 +93,30 @@ export function createMessages(parts: Parts) {
     has,
     catchUp,
 
-    /** Remembers what stands in a field. The answer tells, when it is asked, what of that has not left since. */
+    /**
+     * Remembers what stands in a field. The answer tells, when it is asked, what of that has not left since, with what has
+     * come back before it.
+     */
     remember(field: HTMLTextAreaElement): () => string {
       const { value } = field;
       const before = lengthOf(field);
       return () => {
-        const words = value.slice(lengthOf(field) - before);
-        return field.value.startsWith(words) ? words : field.value;
+        const left = lengthOf(field) - before;
+        const words = left < 0 ? field.value.slice(0, -left) + value : value.slice(left);
+        if (field.value.startsWith(words)) return words;
+        // A phone's keyboard corrects the last word as the key goes down. Any other text is not this user's.
+        if (parts.edits.all().has(idOf(field))) return field.value;
+        throw failure(CHANGED);
       };
     },
 
-    /** Sends words from the beginning of a field, and the press that sends them on there. */
-    send<Answer>(
+    /** Sends words from the beginning of a field, and the key that sends them on there. */
+    send(
       field: HTMLTextAreaElement,
       text: string,
-      press: (message: Message) => Promise<Answer>,
-    ): Promise<Answer> {
+      context: string,
+      key: InputData = ENTER,
+    ): ReturnType<Queue['enqueue']> {
       const node = idOf(field);
       const message = { node, text };
       const typed = { value: text, selectionStart: text.length, selectionEnd: text.length };
@@ -113,7 +124,7 @@ export function createMessages(parts: Parts) {
       // The server tells what becomes of the text that it was sent last, so this goes along in any case.
       parts.queue.enqueue(field, 'input', typed, ANYWHERE, message).catch(() => {});
       leaving.push(message);
-      const pressing = press(message);
+      const pressing = parts.queue.enqueue(field, 'keydown', key, context, message);
       field.value = field.value.slice(text.length);
       lengths.set(field, lengthOf(field) + text.length);
       parts.edits.hold(field, pressing);

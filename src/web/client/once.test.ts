@@ -164,6 +164,14 @@ async function open() {
       },
       press: () => parts.edits.after(field as never, 'keydown', { key: 'Enter' }).catch(parts.edits.tell),
 
+      /** Presses the key that takes control first. */
+      async pressFirst(): Promise<void> {
+        const enter = { key: 'Enter' };
+        const words = parts.edits.wordsFor(field as never, 'keydown', enter);
+        await parts.control.ensure(true);
+        await parts.edits.after(field as never, 'keydown', enter, words).catch(parts.edits.tell);
+      },
+
       async takeOver(): Promise<void> {
         parts.control.lose();
         await parts.control.ensure(true);
@@ -323,21 +331,55 @@ test('each message holds its own words, however fast they come and wherever they
 test('messages that are sent while control is being taken hold what was typed until then', async () => {
   const { scene, tab } = await begin(() => {});
   tab.control.lose();
-  const ensured = tab.control.ensure(true);
-  const send = async () => {
-    const enter = { key: 'Enter' };
-    const words = tab.edits.wordsFor(tab.field as never, 'keydown', enter);
-    await ensured;
-    await tab.edits.after(tab.field as never, 'keydown', enter, words);
-  };
   tab.type('dos');
-  const sent = [send()];
+  const sent = [tab.pressFirst()];
   tab.type('tres');
-  sent.push(send());
+  sent.push(tab.pressFirst());
   tab.type('cuatro');
   await Promise.all(sent);
   await tab.edits.flushAll();
   expect([scene.chat, tab.field.value, scene.text()]).toEqual([['uno', 'dos', 'tres'], 'cuatro', 'cuatro']);
+});
+
+test('a message that takes control brings along the lost one before it, and nothing that was typed since', async () => {
+  const { scene, tab } = await begin((scene, { control }) =>
+    once(scene, 'before', '/command', () => {
+      control.lose();
+      lose();
+    }),
+  );
+  tab.type('dos');
+  await tab.press();
+  tab.type('tres');
+  const sent = tab.pressFirst();
+  tab.type('cuatro');
+  await sent;
+  await tab.edits.flushAll();
+  expect([scene.chat, tab.field.value, scene.text()]).toEqual([['uno', 'dos\ntres'], 'cuatro', 'cuatro']);
+});
+
+test('a word that the keyboard corrects while control is being taken leaves as it stands then', async () => {
+  const { scene, tab } = await begin(() => {});
+  tab.control.lose();
+  tab.type('nandu');
+  const sent = tab.pressFirst();
+  tab.field.value = '';
+  tab.type('ñandú');
+  await sent;
+  expect([scene.chat, tab.field.value]).toEqual([['uno', 'ñandú'], '']);
+});
+
+test('a key never sends, nor writes over, what another tab has in the field by now', async () => {
+  const scene = await open();
+  const [tab, other] = [await scene.openTab(), await scene.openTab()];
+  tab.control.lose();
+  tab.type('mío');
+  other.type('suyo');
+  await other.edits.flushAll();
+  await tab.pressFirst();
+  await tab.edits.flushAll();
+  expect([scene.chat, scene.text(), tab.field.value, tab.drafts]).toEqual([[], 'suyo', 'suyo', ['mío']]);
+  expect(tab.told.at(-1)).toContain('no ha salido');
 });
 
 test('a message that the page does not take comes back before what was typed since, and takes no other along', async () => {

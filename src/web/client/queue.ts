@@ -1,6 +1,6 @@
 // What the user does, on its way to the server: one after another, each once.
 import type { CommandResult } from '../records.ts';
-import { type ReceiptAnswer, wasLost } from './delivery.ts';
+import type { ReceiptAnswer } from './delivery.ts';
 import type { Message } from './messages.ts';
 import type { Parts } from './parts.ts';
 import { createServerFields } from './server-fields.ts';
@@ -206,7 +206,7 @@ export function createQueue(parts: Parts) {
     const isCurrent = state.generation === generation;
     // What has surely not acted. Of anything else nobody knows until control is back.
     const isRefused = event !== 'input' && (marks.isStale || marks.isNotDispatched);
-    if (message && isCurrent && (isRefused || (wasLost(error) && !marks.isNotDispatched))) {
+    if (message && isCurrent && (isRefused || (marks.wasLost && !marks.isNotDispatched))) {
       parts.edits.messages.giveBack(message);
     }
     if (marks.isStale || !isCurrent) throw error;

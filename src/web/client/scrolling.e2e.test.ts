@@ -7,7 +7,8 @@ const browser = await sharedBrowser();
 
 /** Draws its newest messages, and 30 more whenever its top is near, as a chat does. Its agent writes all the while. */
 const CHAT = `<!doctype html><body>
-<div id="chat" tabindex="0" style="height:300px;overflow:auto"></div>
+<div class="panel"><div id="chat" class="messages" role="region" tabindex="0" style="height:300px;overflow:auto"></div>
+<textarea rows="1"></textarea></div>
 <div id="list" style="height:100px;overflow:auto">${'<p>antes</p>'.repeat(20)}</div>
 <script>
   let first = 150;
@@ -76,6 +77,30 @@ test.each([
   expect(moves.filter((move) => move === null || move < -1)).toEqual([]);
 });
 
+test.each([
+  ['the messages', '#chat', ['PageUp', 'ArrowUp', 'ArrowUp']],
+  ['their composer', 'textarea', ['PageUp', 'PageUp']],
+])(
+  'on a slow line, each key that scrolls from %s does so at once, and no older one waits for it',
+  async (_, from, keys) => {
+    const { page, line, inputs } = await openMirrored(browser, CHAT);
+    const chat = page.locator('#chat');
+    const top = () => chat.evaluate(({ scrollTop }) => scrollTop);
+    await expect.poll(top).toBeGreaterThan(500);
+    await page.locator(from).focus();
+    line.delay = 250;
+    const before = await top();
+    for (const key of keys) await page.keyboard.press(key);
+    expect(before - (await top())).toBeGreaterThan(200);
+    const press = async () => {
+      await page.keyboard.press('PageUp');
+      return firstInView(page);
+    };
+    await expect.poll(press, { timeout: 15_000, interval: 40 }).toBe('mensaje 0');
+    expect(inputs.filter(({ event }) => event === 'keydown')).toEqual([]);
+  },
+);
+
 test('whatever the page itself scrolls to comes into view, also right after the user has scrolled', async () => {
   const { page, worker } = await openMirrored(browser, CHAT);
   await expect.poll(() => page.locator('#chat').evaluate(({ scrollTop }) => scrollTop)).toBeGreaterThan(500);
@@ -92,4 +117,71 @@ test('whatever the page itself scrolls to comes into view, also right after the 
   await worker.evaluate(`document.getElementById('list').prepend(write('nuevo', 40))`);
   await page.getByText('nuevo').waitFor();
   expect(await page.locator('#list').evaluate(({ scrollTop }) => scrollTop)).toBe(0);
+});
+
+/** Wraps its text anew in a window of another width, and brings back what was at the top then, as a chat does. */
+const TEXT = `<!doctype html><body><div id="chat" role="region" tabindex="0" style="height:300px;overflow:auto"></div>
+<script>
+  const chat = document.getElementById('chat');
+  for (let at = 0; at < 100; at++) {
+    chat.append(Object.assign(document.createElement('p'), { textContent: 'mensaje ' + at + ' con más'.repeat(at * 7 % 60 + 9) }));
+  }
+  const offsetOf = (message) => message.getBoundingClientRect().top - chat.getBoundingClientRect().top;
+  let width, first, isAtEnd;
+  const look = () => {
+    if (chat.clientWidth !== width) return;
+    first = [...chat.children].find((message) => offsetOf(message) + message.clientHeight > 0);
+    isAtEnd = chat.scrollHeight - chat.scrollTop - chat.clientHeight < 2;
+  };
+  chat.addEventListener('scroll', look);
+  new ResizeObserver(() => {
+    width = chat.clientWidth;
+    if (isAtEnd) chat.scrollTop = 1e6;
+    else if (first) chat.scrollTop += offsetOf(first);
+  }).observe(chat);
+</script>`;
+
+test.each([0, 250])('a window of another size shows the same messages, on a line of %d ms', async (delay) => {
+  const { page, line } = await openMirrored(browser, TEXT);
+  const chat = page.locator('#chat');
+  line.delay = delay;
+  await chat.hover();
+  await page.mouse.wheel(0, 5000);
+  await page.waitForTimeout(1000);
+  const before = await firstInView(page);
+  for (const width of [700, 1280]) {
+    await page.setViewportSize({ width, height: 720 });
+    await page.waitForTimeout(1500);
+    expect(await firstInView(page)).toBe(before);
+  }
+  await page.mouse.wheel(0, 1e6);
+  await page.waitForTimeout(1000);
+  await page.setViewportSize({ width: 700, height: 720 });
+  await page.waitForTimeout(1500);
+  const toEnd = await chat.evaluate(
+    ({ scrollHeight, clientHeight, scrollTop }) => scrollHeight - clientHeight - scrollTop,
+  );
+  expect(toEnd).toBeLessThan(2);
+});
+
+test('a reload leaves the reader where he was, though the fonts come late', async () => {
+  const { page, worker, inputs } = await openMirrored(browser, TEXT);
+  await page.locator('#chat').hover();
+  await page.mouse.wheel(0, 5000);
+  await expect.poll(() => worker.evaluate('chat.scrollTop')).toBe(5000);
+  await page.route('**/late.woff2', async (route) => {
+    await new Promise((late) => setTimeout(late, 500));
+    await route.fulfill({ path: 'node_modules/@fontsource/ubuntu-mono/files/ubuntu-mono-latin-400-normal.woff2' });
+  });
+  const style =
+    '<style>@font-face { font-family: Late; src: url(/late.woff2) } body { font: 16px Late, serif }</style>';
+  await page.route(page.url(), async (route) => {
+    const answer = await route.fetch();
+    await route.fulfill({ response: answer, body: (await answer.text()).replace('<body>', `${style}<body>`) });
+  });
+  const count = inputs.length;
+  await page.reload();
+  await page.locator('#chat').waitFor();
+  await page.waitForTimeout(1500);
+  expect(inputs.slice(count).filter(({ event }) => event === 'scroll')).toEqual([]);
 });

@@ -93,6 +93,12 @@ export function createScrolling() {
     if (place) Object.assign(place, { top: element.scrollTop, left: element.scrollLeft });
   }
 
+  function followEnd(element: Element): void {
+    if (!places.get(element)?.isAtEnd) return;
+    put(element, endOf(element), element.scrollLeft);
+    note(element);
+  }
+
   function changeOf(news: Told): Change {
     const { element } = news;
     const { inView, top } = seen.get(element) ?? { top: element.scrollTop };
@@ -162,12 +168,12 @@ export function createScrolling() {
 
     /** Follows the end of what a picture stands in: it has arrived, and that has grown. */
     grow(inner: Element): void {
-      for (let element = inner.parentElement; element; element = element.parentElement) {
-        const place = places.get(element);
-        if (!place?.isAtEnd) continue;
-        put(element, endOf(element), element.scrollLeft);
-        note(element);
-      }
+      for (let element = inner.parentElement; element; element = element.parentElement) followEnd(element);
+    },
+
+    /** Follows every end: the window has another size. */
+    resize(): void {
+      for (const { element } of told) followEnd(element);
     },
 
     /** The move that the user has made. Nothing when it was the view that has moved the element. */

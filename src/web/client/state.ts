@@ -55,6 +55,8 @@ export interface Marks {
   isTold?: boolean;
   /** True when the input never began, so nothing has to be found out about it. */
   isNotDispatched?: boolean;
+  /** True when the server never had the input, so it will not act later either. */
+  wasLost?: boolean;
   /** True when the input has acted all the same. */
   hasActed?: boolean;
 }

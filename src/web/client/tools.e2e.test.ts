@@ -1,11 +1,13 @@
+import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { openMirrored } from '../../../test/mirrored.ts';
 import { isSettled, sharedBrowser } from '../../../test/web.ts';
 
 const browser = await sharedBrowser();
 
-/** A card's text, a composer that sends at Enter, and a menu that opens a field for a name. */
-const FORM = `<!doctype html><body><div id="card" contenteditable="true"></div><textarea id="composer" rows="1"></textarea>
+/** A card's text, a rule, a composer that sends at Enter, and a menu that opens a field for a name. */
+const FORM = `<!doctype html><body><div id="card" contenteditable="true"></div><textarea id="rule" rows="3"></textarea>
+<textarea id="composer" rows="1"></textarea>
 <div id="box"></div>
 <script>
   const said = [];
@@ -16,9 +18,12 @@ const FORM = `<!doctype html><body><div id="card" contenteditable="true"></div><
     said.push(composer.value);
     composer.value = '';
   });
+  const heard = [];
   function rename() {
     document.getElementById('box').innerHTML = '<input id="title">';
-    document.getElementById('title').focus();
+    const title = document.getElementById('title');
+    title.addEventListener('keydown', ({ key }) => key === 'Enter' && heard.push(title.value));
+    title.focus();
   }
 </script>`;
 
@@ -68,26 +73,54 @@ test('the first letter after the tools goes to where the caret of a rich text wa
   await expect.poll(() => card.innerText()).toBe('uno\ndos tres cuatro');
 });
 
+/** As a phone, a dictation or the clipboard brings them. */
+const wholeWords = (page: Page, kind: string) =>
+  kind === 'dictated'
+    ? page.keyboard.insertText('Proyecto nuevo')
+    : page.evaluate(() => {
+        const clipboardData = new DataTransfer();
+        clipboardData.setData('text/plain', 'Proyecto nuevo');
+        const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
+        document.activeElement?.dispatchEvent(event);
+      });
+
 test.each([
-  ['with earlier words on their way', true],
-  ['in a tab that has just lost control', false],
-])('what is typed after a choice in the menu goes into the field that it opens, %s', async (_, hasControl) => {
+  ['typed', 'composer', 'with earlier words on their way'],
+  ['typed', 'composer', 'in a tab that has just lost control'],
+  ['typed', 'rule', 'with earlier words on their way'],
+  ['dictated', 'card', 'with earlier words on their way'],
+  ['pasted', 'card', 'with earlier words on their way'],
+  ['pasted', 'rule', 'in a tab that has just lost control'],
+])('what is %s after a choice in the menu leaves the %s for the field that it opens, %s', async (kind, from, when) => {
   const { page, worker, line, choose, said } = await open();
-  await page.locator('#composer').click();
+  const textOf = (id: string) =>
+    worker.locator(`#${id}`).evaluate((field) => Reflect.get(field, 'value') ?? field.textContent);
+  await page.locator(`#${from}`).click();
   line.delay = 250;
   await page.keyboard.type('a medias');
-  if (!hasControl) {
-    await expect.poll(() => worker.locator('#composer').inputValue()).toBe('a medias');
+  if (when.startsWith('in a tab')) {
+    await expect.poll(() => textOf(from)).toBe('a medias');
     await page.locator('#web-tools-open').click();
     await page.getByRole('button', { name: 'Detener todo' }).click();
     await page.getByRole('button', { name: 'Cerrar' }).click();
   }
   await choose('rename');
-  await page.keyboard.type('Proyecto nuevo', { delay: 30 });
+  if (kind === 'typed') await page.keyboard.type('Proyecto nuevo', { delay: 30 });
+  else await wholeWords(page, kind);
   await page.keyboard.press('Enter');
-  await expect.poll(() => worker.locator('#title').inputValue()).toBe('Proyecto nuevo');
+  await expect.poll(() => worker.evaluate('heard')).toEqual(['Proyecto nuevo']);
   await expect.poll(() => isSettled(page)).toBe(true);
-  expect([await said(), await worker.locator('#composer').inputValue()]).toEqual([[], 'a medias']);
+  expect([await said(), await textOf(from)]).toEqual([[], 'a medias']);
+});
+
+test('the key that chooses in the menu writes nothing into the field that it leaves', async () => {
+  const { page } = await open();
+  await page.locator('#composer').click();
+  await page.keyboard.press('F10');
+  await page.locator('#web-tools select').focus();
+  for (const key of ['ArrowDown', 'Enter']) await page.keyboard.press(key);
+  await page.locator('#title:focus').waitFor();
+  expect(await page.locator('#composer').inputValue()).toBe('');
 });
 
 test('what was typed for a choice that came to nothing is a draft, and each notice of it can be read', async () => {

@@ -89,6 +89,14 @@ test('on a slow line each message holds its own words, wherever the caret was', 
   await page.keyboard.press('Enter');
   await expect.poll(async () => (await said(worker)).slice(4)).toEqual(['y más', 'Hola!']);
   await expect.poll(() => composer.inputValue()).toBe('');
+  for (const key of ['Enter', 'Space']) {
+    await composer.focus();
+    await page.keyboard.type(`por ${key}`);
+    await page.keyboard.press('Tab');
+    await page.keyboard.press(key);
+    expect(await composer.inputValue()).toBe('');
+  }
+  await expect.poll(async () => (await said(worker)).slice(6)).toEqual(['por Enter', 'por Space']);
 });
 
 test('a name that the page writes anew stands there once, also when its user goes on before the answer comes', async () => {

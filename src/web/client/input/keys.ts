@@ -1,5 +1,6 @@
 // Typing is the browser's own. Every other key does at the server what it does on the desktop.
 import { isEditable, selectionOf } from '../edits.ts';
+import { composerOf } from '../messages.ts';
 import type { Parts } from '../parts.ts';
 import { followPictureKey } from '../pictures.ts';
 import { type InputData, VIEW_CHANGED } from '../queue.ts';
@@ -85,6 +86,12 @@ function isLists({ key }: KeyboardEvent, element: Element): boolean {
   return key !== 'Escape' || !CSS.supports('selector(:open)') || list.matches(':open');
 }
 
+/** Whether the key presses a button that sends what stands in its composer. */
+function sendsWords({ key, altKey }: KeyboardEvent, element: Element): boolean {
+  const isPress = (key === 'Enter' || key === ' ') && !altKey;
+  return isPress && Boolean(composerOf(element, 'click', {})?.value.trim());
+}
+
 /** Jumps to the beginning or end of a rich text, as its page does by itself. */
 function jump(event: KeyboardEvent, element: HTMLElement): boolean {
   const { key, ctrlKey, metaKey, shiftKey, altKey } = event;
@@ -102,9 +109,22 @@ function jump(event: KeyboardEvent, element: HTMLElement): boolean {
   return true;
 }
 
+/** Whether a key may scroll, when nothing else takes it. */
+const mayScroll = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
+  UP_AND_DOWN.includes(key) && !ctrlKey && !metaKey && !altKey;
+
+/**
+ * What a key scrolls that does nothing else: in a composer, the messages above it. The arrows also walk through lists,
+ * but a region is there to be read.
+ */
+function scrolledBy(event: KeyboardEvent, element: Element): Element | null {
+  if (!mayScroll(event)) return null;
+  if (!event.key.startsWith('Page')) return element.role === 'region' ? element : null;
+  return isEditable(element) ? (element.closest('.panel')?.querySelector('.messages') ?? null) : element;
+}
+
 /** Scrolls as a browser does by itself for a key that the page leaves alone. */
-function scrollByKey({ key, ctrlKey, metaKey, altKey }: KeyboardEvent, from: Element): void {
-  if (!UP_AND_DOWN.includes(key) || ctrlKey || metaKey || altKey) return;
+function scrollByKey({ key }: KeyboardEvent, from: Element): void {
   const isScroller = (box: Element) => isLong(box) && /auto|scroll/.test(getComputedStyle(box).overflowY);
   let box: Element | null = from;
   while (box && !isScroller(box)) box = box.parentElement;
@@ -147,7 +167,8 @@ export function forwardKeys(parts: Parts): void {
     // A rich text keeps its caret only while its user writes there.
     if (isCommand(event) && isEditable(element) && !element.isContentEditable) parts.ahead.leave(element);
     const answer = await answering;
-    if (answer && !answer.result.prevented && !isEditable(element)) scrollByKey(event, element);
+    const isLeft = answer && !answer.result.prevented && !isEditable(element);
+    if (isLeft && mayScroll(event)) scrollByKey(event, element);
   }
 
   function onKey(event: KeyboardEvent): void {
@@ -182,10 +203,20 @@ export function forwardKeys(parts: Parts): void {
       event.preventDefault();
       return;
     }
-    if (isEditable(element) && isTyping(event, element)) return;
+    const isElsewhere = key === 'Enter' && !shiftKey && parts.ahead.isLeaving();
+    if (isEditable(element) && isTyping(event, element) && !isElsewhere) return;
+    // The server hears of the place, as it does for the wheel, and no key has to wait for the one before it.
+    const scrolled = scrolledBy(event, element);
+    if (scrolled) {
+      event.preventDefault();
+      scrollByKey(event, scrolled);
+      return;
+    }
     if (key === 'Tab' && (shiftKey || element.id !== 'kbAgentSearch')) return;
     // The browser presses the link, and the click opens it here.
     if (key === 'Enter' && element.matches('a[href]')) return;
+    // So it is with a button that sends words, unless some of them are still on their way to their field.
+    if (sendsWords(event, element) && parts.ahead.isEmpty()) return;
     // Without control, the click that follows takes it first.
     const isText = state.isController || !parts.ahead.isEmpty();
     if (key === ' ' && !isText && element.matches('button, summary')) return;

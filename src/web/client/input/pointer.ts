@@ -1,5 +1,6 @@
 // Presses and clicks.
 import { isEditable } from '../edits.ts';
+import { composerOf } from '../messages.ts';
 import type { Parts } from '../parts.ts';
 import { selectPicture } from '../pictures.ts';
 import { type InputData, idOf, VIEW_CHANGED } from '../queue.ts';
@@ -17,6 +18,9 @@ const CLICK_ONLY =
 const OPENS = 'select, option, input[type=color]';
 /** Fields without a caret: a press is for what they say. */
 const SWITCHES = 'input[type=checkbox], input[type=radio]';
+
+/** Fields that mark what stands in them for whoever comes there: what he types takes its place. */
+const MARKED = 'input[role=combobox]';
 
 /** How far a press moves, in px, before it is a drag: further than a hand trembles. */
 const DRAG = 5;
@@ -142,6 +146,16 @@ export function forwardPointer(parts: Parts): Gestures {
     }
   }
 
+  /** Marks a field's text at once, as the page does: what is typed next must not come behind it. */
+  function mark(event: MouseEvent): void {
+    const field = event.target;
+    if (!(field instanceof HTMLInputElement && field.matches(MARKED)) || field === document.activeElement) return;
+    // The press would go on to place a caret.
+    event.preventDefault();
+    field.focus();
+    field.select();
+  }
+
   function onClick(event: MouseEvent): void {
     const element = targetOf(event, host);
     const target = event.target as Element;
@@ -171,6 +185,8 @@ export function forwardPointer(parts: Parts): Gestures {
     if (target.closest(OPENS)) return;
     event.preventDefault();
     edits.after(element, 'click', data).catch(edits.tell);
+    // The page gives it the focus, too, but whoever has sent his words there may write on at once.
+    composerOf(element, 'click', data)?.focus({ preventScroll: true });
   }
 
   function onOtherClick(event: MouseEvent): void {
@@ -183,6 +199,7 @@ export function forwardPointer(parts: Parts): Gestures {
     edits.after(element, type, placedFieldsOf(event, element)).catch(ignore);
   }
 
+  host.addEventListener('mousedown', mark, true);
   host.addEventListener('click', onClick, true);
   for (const type of ['dblclick', 'contextmenu'] as const) host.addEventListener(type, onOtherClick, true);
 

@@ -21,6 +21,9 @@ export function windowSize(): { width: number; height: number } {
 
 export function forwardSizes(parts: Parts): void {
   const { host, queue, view } = parts;
+  /** Where elements went while the server's window had another size, in which the same place is another one. */
+  const waiting = new Map<Element, () => void>();
+  let timer: ReturnType<typeof setTimeout> | undefined;
 
   host.addEventListener(
     'scroll',
@@ -30,17 +33,28 @@ export function forwardSizes(parts: Parts): void {
       const move = element && !isEditable(element) ? view.scrolling.byUser(element) : undefined;
       if (!element || !move) return;
       const { release, ...place } = move;
-      parts.connection.withControl(element, () => {
+      const send = () => {
         const sent = queue.enqueue(element, 'scroll', place, ANYWHERE).catch(() => {});
         sent.then(() => setTimeout(release, SCROLL_REST));
-      });
+      };
+      if (timer) waiting.set(element, send);
+      else parts.connection.withControl(element, send);
     },
     true,
   );
 
-  let timer: ReturnType<typeof setTimeout> | undefined;
+  async function tellSize(): Promise<void> {
+    const own = timer;
+    await parts.connection.tellSize();
+    if (timer !== own) return;
+    timer = undefined;
+    for (const [element, send] of waiting) parts.connection.withControl(element, send);
+    waiting.clear();
+  }
+
   window.addEventListener('resize', () => {
+    view.scrolling.resize();
     clearTimeout(timer);
-    timer = setTimeout(parts.connection.tellSize, SIZE_PAUSE);
+    timer = setTimeout(tellSize, SIZE_PAUSE);
   });
 }

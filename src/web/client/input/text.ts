@@ -9,20 +9,16 @@ export function forwardText(parts: Parts): void {
   /** How often each element has got the focus: what a blur has begun ends nothing of a later visit. */
   const visits = new WeakMap<Element, number>();
   const ignore = () => {};
-  parts.drafts.keepThroughReload();
 
   const on = <Type extends keyof HTMLElementEventMap>(type: Type, hear: (event: HTMLElementEventMap[Type]) => void) =>
     host.addEventListener(type, hear, true);
 
-  function typeAhead(words: string): void {
-    for (const key of words) parts.ahead.type({ key }).catch(edits.tell);
-  }
-
+  // A phone or a dictation may bring whole words.
   on('beforeinput', (event) => {
     const { inputType, data } = event;
-    if (inputType !== 'insertText' || data?.length !== 1 || !parts.ahead.isLeaving()) return;
+    if (inputType !== 'insertText' || !data || !parts.ahead.isLeaving()) return;
     event.preventDefault();
-    typeAhead(data);
+    parts.ahead.write(data);
   });
 
   on('input', (event) => {
@@ -52,7 +48,7 @@ export function forwardText(parts: Parts): void {
     // An accent is composed too, and no browser lets a page keep it out of the field.
     if (parts.ahead.isLeaving() && typeof selectionEnd === 'number') {
       (element as HTMLInputElement).setRangeText('', selectionEnd - event.data.length, selectionEnd, 'end');
-      typeAhead(event.data);
+      parts.ahead.write(event.data);
     }
     edits.mark(element);
     queue.enqueue(element, 'compositionend', {}, ANYWHERE).catch(ignore);

@@ -83,13 +83,16 @@ export function forwardTransfers(parts: Parts): void {
 
   function paste(event: ClipboardEvent): void {
     const { clipboardData, target } = event;
-    if (!state.session || !clipboardData || !(target instanceof Element) || !host.contains(target)) return;
+    const isElsewhere = parts.ahead.isLeaving();
+    if (!state.session || !clipboardData || !(target instanceof Element)) return;
+    if (!host.contains(target) && !isElsewhere) return;
     const text = richTextOf(target);
     const [words, html] = ['text/plain', 'text/html'].map((type) => clipboardData.getData(type)) as [string, string];
     const files = [...clipboardData.files];
     // Office programs add a picture of the words that they copy.
     const isText = words !== '' && (files.length === 0 || parse(html).textContent?.trim() !== '');
-    if (text && state.epoch && html.includes(mark())) insertHtml(...ownIn(html));
+    if (isText && isElsewhere) parts.ahead.write(words);
+    else if (text && state.epoch && html.includes(mark())) insertHtml(...ownIn(html));
     else if (text && isText) insertText(words);
     else if (files.length > 0 && !isText && (isEditable(target) || uploads.fieldFor(target)))
       uploads.send(target, files);

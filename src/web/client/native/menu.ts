@@ -37,9 +37,13 @@ export function createMenu(parts: Parts, act: NativeAction) {
 
   const chosen = () => void choose().catch(parts.edits.tell);
 
-  list.addEventListener('keydown', ({ key, altKey }) => {
+  list.addEventListener('keydown', (event) => {
+    const { key, altKey } = event;
     isPassing = !altKey && (key.startsWith('Arrow') || (key.length === 1 && key !== ' '));
-    if (key === 'Enter' && list.value) chosen();
+    if (key !== 'Enter' || !list.value) return;
+    // The field that gets the focus back would take the key for a new line.
+    event.preventDefault();
+    chosen();
   });
   list.addEventListener('pointerdown', () => {
     isPassing = false;

@@ -253,6 +253,8 @@ export function createDispatch({ identity, editors, capture, gestures, typing }:
     const isPressed = pressed !== undefined && element.contains(pressed);
     if (event !== 'click' || Number(data.detail ?? 0) === 0 || isPressed) return;
     for (const type of ['pointerdown', 'pointerup']) element.dispatchEvent(eventOf({ event: type, data }, place));
+    // In his browser the user may never have left the field from which a key has taken the focus here.
+    if (takesText(element)) focusPressed(element);
   }
 
   function end({ event }: Input, isPrevented: boolean): void {

@@ -278,6 +278,14 @@ describe('what the user does', () => {
     expect(await page.evaluate(() => Reflect.get(window, 'seen'))).toEqual(['mouseup', 'click', 'mouseup']);
   });
 
+  test('a click into a text takes the focus back there, wherever the page has moved it since', async () => {
+    const { page, act } = await open();
+    await act('name', 'focusin');
+    await page.locator('#send').focus();
+    await act('name', 'click', { detail: 1 });
+    expect(await page.evaluate(() => document.activeElement?.id)).toBe('name');
+  });
+
   test('text stays where it was typed, and the page hears that it is meant to', async () => {
     const { page, host, act, idOf } = await open();
     await page.evaluate(() => {
