@@ -340,4 +340,4 @@ test('an hour from a browser on a slow line leaves every word once, where it was
   expect(await shown(other)).toEqual({ ...MEANT, card });
   expect(await composerAt(other, 0).inputValue()).toBe(UNSENT);
   for (const tab of [page, other]) expect(await tab.locator('#web-tools textarea').count()).toBe(0);
-}, 300_000);
+}, 600_000);

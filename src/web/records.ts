@@ -162,6 +162,6 @@ export interface CommandResult {
   editorVersion?: number | null;
   /** True when the page kept the browser from its own reaction. */
   prevented?: boolean;
-  /** What the field that was edited last holds now, after a key or a click. */
+  /** What the field that the user was in last holds now, after a key or a click. */
   edited?: { node: string; value: string };
 }

@@ -10,6 +10,7 @@ const MARKUP = `<!doctype html><body>
   const heard = [];
   document.getElementById('rename').addEventListener('click', () => {
     const field = Object.assign(document.createElement('input'), { id: 'name', value: 'Tienda' });
+    field.addEventListener('keydown', ({ key }) => key === 'Enter' && field.remove());
     document.getElementById('board').append(field);
     field.select();
   });
@@ -72,7 +73,7 @@ test('a letter for no field reaches the page at once', async () => {
   await expect.poll(() => worker.evaluate('heard')).toEqual(['x']);
 });
 
-test('on a slow line, the space that chooses an entry of a menu stays out of the field that this opens', async () => {
+test('on a slow line, the space that opens a field for a name stays out of it, and Escape after the name is for what lies behind', async () => {
   const { page, worker, line } = await openMirrored(browser, MARKUP);
   await page.locator('#open').focus();
   line.delay = 200;
@@ -81,6 +82,10 @@ test('on a slow line, the space that chooses an entry of a menu stays out of the
   await page.locator('#name:focus').waitFor();
   await page.keyboard.type('Taller');
   await expect.poll(() => worker.locator('#name').inputValue()).toBe('Taller');
+  await page.keyboard.press('Enter');
+  // Its field still stands here.
+  await page.keyboard.press('Escape');
+  await expect.poll(() => worker.evaluate('heard.slice(-2)')).toEqual(['Enter', 'Escape']);
 });
 
 test('on a slow line, a letter with an accent that is composed follows the others into the field', async () => {

@@ -226,6 +226,15 @@ test('the sign-in says what is wrong, and asks the server once', async () => {
   await expect.poll(() => error.innerText()).toBe('Error de conexión');
 });
 
+test('who signs in takes control from another browser, and is not told that it has that', async () => {
+  const { server, open, signIn } = await openBrowser();
+  await (await server.openTab('tab-number-two')).control({ activate: true });
+  const page = await open();
+  await signIn(page);
+  await inControl(page);
+  expect(await page.locator('#web-notice p').allTextContents()).toEqual([]);
+});
+
 test('what waits for review is looked at once, and the tab goes on, also when another one had control', async () => {
   const { server, acted, openSignedIn } = await openBrowser();
   const page = await openSignedIn();

@@ -179,7 +179,7 @@ export function createConnection(parts: Parts) {
     }
   }
 
-  async function connect(): Promise<void> {
+  async function connect(activate: boolean): Promise<void> {
     const { generation } = state;
     const session = await parts.request<Session>('/session');
     checkGeneration(state, generation, CHANGED);
@@ -190,7 +190,7 @@ export function createConnection(parts: Parts) {
     apply(snapshot);
     parts.tools.offerDrafts();
     try {
-      await parts.control.take(false);
+      await parts.control.take(activate);
     } catch (error) {
       if (!state.session) throw error;
       // A decision of the user in the tools overtakes this, and he goes on watching.
@@ -222,10 +222,11 @@ export function createConnection(parts: Parts) {
     /** What has the focus at the server, by its last state. */
     focused: () => focus && view.nodes.get(focus.id),
 
-    connect(): Promise<void> {
+    /** `activate`: takes control also from another tab. */
+    connect(activate = false): Promise<void> {
       const task: Promise<void> =
         connecting ??
-        connect().finally(() => {
+        connect(activate).finally(() => {
           if (connecting === task) connecting = undefined;
         });
       connecting = task;

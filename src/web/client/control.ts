@@ -44,8 +44,9 @@ export function createControl(parts: Parts) {
     return state.isController && isYoung(date - lastLease[0]) && isYoung(steady - lastLease[1]);
   }
 
-  function lose(): void {
-    if (parts.queue.isActing() || parts.native.isActing()) parts.tools.notice(UNSURE);
+  /** `isTold`: the user learns otherwise what has become of his last action. */
+  function lose(isTold = false): void {
+    if (!isTold && (parts.queue.isActing() || parts.native.isActing())) parts.tools.notice(UNSURE);
     state.generation++;
     state.isController = false;
     acquiring = undefined;

@@ -55,16 +55,24 @@ export function createDrafts(parts: Parts) {
   return {
     recoverText: recover,
 
-    /** Keeps words through a reload of the page. What it reads is deleted at once. */
+    /**
+     * Keeps words through a reload of the page. What it reads is deleted at once. Letters for a field that is only being
+     * opened are not among them: they may be a password.
+     */
     keepThroughReload(): void {
       left = JSON.parse(sessionStorage.getItem(LEFT) ?? '[]');
       sessionStorage.removeItem(LEFT);
       window.addEventListener('pagehide', () => {
         const messages = parts.edits.messages.all().map(({ text, hasLeft }) => ({ text, hasLeft }));
-        const texts = [...typed(), parts.ahead.take()].map((text) => ({ text }));
+        const texts = typed().map((text) => ({ text }));
         const words = [...left, ...messages, ...texts].filter(({ text }) => text.trim() !== '');
         attempt(() => sessionStorage.setItem(LEFT, JSON.stringify(words)));
       });
+    },
+
+    /** Forgets what the last page had not sent: its user has signed out. */
+    forgetLeft(): void {
+      left = [];
     },
 
     /** Offers what the last page had not sent. `isKnown`: the message that was on its way then may have been taken. */

@@ -46,6 +46,7 @@ function start(host: HTMLElement): void {
       (error) => (marksOf(error).status === 401 ? '' : NOT_LEFT),
     );
     parts.connection.teardown();
+    parts.drafts.forgetLeft();
     const { generation } = state;
     parts.tools.notice('Cerrando sesión…');
     const message = await leaving;

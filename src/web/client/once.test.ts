@@ -508,6 +508,28 @@ test.each([
   expect(tab.drafts).toEqual(kept);
 });
 
+test('a reload keeps typed words, but no password, and no letters for a field that is only being opened', async () => {
+  const { tab } = await begin(() => {});
+  let stored = '[]';
+  let leave = () => {};
+  const setItem = (_: string, text: string) => {
+    stored = text;
+  };
+  const addEventListener = (_: string, hear: () => void) => {
+    leave = hear;
+  };
+  vi.stubGlobal('sessionStorage', { getItem: () => null, removeItem() {}, setItem });
+  vi.stubGlobal('window', { addEventListener });
+  createDrafts(tab as unknown as Parts).keepThroughReload();
+  tab.type('dos');
+  for (const key of 'clave') void tab.ahead.type({ key });
+  leave();
+  expect(JSON.parse(stored)).toEqual([{ text: 'dos' }]);
+  tab.field.type = 'password';
+  leave();
+  expect(JSON.parse(stored)).toEqual([]);
+});
+
 test('messages that have waited for a file go one by one, and what was typed since stays', async () => {
   const { scene, tab } = await begin(() => {});
   const arrive = tab.sendFile();
@@ -592,4 +614,16 @@ test.each([
   });
   await tab.control.stopAll();
   expect(tab.told.at(-1)).toBe(words);
+});
+
+test('of an action that was refused until somebody has looked at an earlier one, nothing is said to be unsure', async () => {
+  const { scene, tab } = await begin(() => {});
+  const other = await scene.openTab();
+  troubles['it cannot be saved']?.(scene, other, other);
+  other.type('dos');
+  await other.press();
+  await tab.takeOver();
+  tab.told.length = 0;
+  await tab.queue.enqueue(tab.field as never, 'click').catch(() => {});
+  expect(tab.told).toEqual(['Cambio pendiente: vuelve a conectar antes de repetir la acción.']);
 });

@@ -187,17 +187,16 @@ export function createQueue(parts: Parts) {
     return entry.answer;
   }
 
-  /** Gives control up: nobody knows what has become of the input. */
-  function loseControl(): void {
-    parts.connection.doubt();
-    parts.control.lose();
-  }
-
-  /** Says that an answer was lost. What to do is said last, for it tells more than that the line is down. */
+  /**
+   * Gives control up for an input that was refused, or of which nobody knows what has become, and says so. What to do is
+   * said last, for it tells more than that the line is down.
+   */
   function loseAnswer(error: unknown, told = textOfFailure(error)): void {
-    const isCut = isUnanswered(marksOf(error));
+    const marks = marksOf(error);
+    const isCut = isUnanswered(marks);
     if (isCut) parts.tools.warn(told);
-    loseControl();
+    parts.connection.doubt();
+    parts.control.lose(marks.status === 409);
     if (!isCut) parts.tools.warn(told);
   }
 
@@ -263,7 +262,7 @@ export function createQueue(parts: Parts) {
       const entry = { node, event, context, generation, data, operations, message } as Waiting;
       const before = earlier(entry);
       if (before) {
-        Object.assign(before, { data, message: message ?? before.message });
+        Object.assign(before, { data, message });
         return before.job;
       }
       waiting.push(entry);

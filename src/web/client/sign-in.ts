@@ -53,9 +53,8 @@ export function showSignIn(parts: Parts, message = '', keepsDrafts = false): voi
       await parts.request('/login', given);
       checkGeneration(state, generation, 'La sesión cambió durante la conexión');
       password.value = '';
-      await parts.connection.connect();
-      // The user is here, though the lease of his last session may still run.
-      await parts.control.ensure(true).catch(() => {});
+      // The user is here, though another tab may have control, or the lease of his last session still run.
+      await parts.connection.connect(true);
     } catch (failure) {
       if (marksOf(failure).isStale) return;
       error.textContent = textOfFailure(failure);

@@ -4,6 +4,7 @@ import type { Shell } from '../../shell/index.ts';
 import { webShell } from './shell.ts';
 
 const desk = {
+  root: '/data',
   pickFolder: vi.fn(async () => '/data/uno'),
   offer: vi.fn(),
   offerPath: vi.fn(),
@@ -63,7 +64,7 @@ test.each<[string, (shell: Shell) => unknown, unknown, string]>([
   [
     'a folder elsewhere',
     ({ opener }) => opener.showInFolder('/home/y'),
-    expect.stringContaining('fuera de la carpeta de datos'),
+    expect.stringContaining('fuera de la carpeta de datos del servidor, /data.'),
     'fuera de la carpeta de datos',
   ],
 ])(

@@ -7,13 +7,14 @@ import type { WebDesk } from './desk/index.ts';
 
 const NO_BROWSER_YET = 'El servidor todavía está arrancando.';
 const NOT_AVAILABLE = 'Archivo no disponible para descargar';
-const OUTSIDE = 'Está fuera de la carpeta de datos del servidor. Pide a un agente que lo copie dentro.';
+const outside = (root: string) =>
+  `Está fuera de la carpeta de datos del servidor, ${root}. Pide a un agente que lo copie allí.`;
 const NOT_ALLOWED = 'URL no permitida';
 const NO_PICTURES = 'Para copiar una imagen, selecciónala y pulsa Ctrl+C.';
 
 interface Parts {
   /** The desk, which is there once browsers are served. */
-  desk(): Pick<WebDesk, 'pickFolder' | 'offer' | 'offerPath' | 'isOutside'> | undefined;
+  desk(): Pick<WebDesk, 'pickFolder' | 'offer' | 'offerPath' | 'isOutside' | 'root'> | undefined;
   /** Shows the user a sentence. */
   show(sentence: string): void;
 }
@@ -37,7 +38,8 @@ export function webShell(shell: Shell, { desk, show }: Parts): Shell {
       return true;
     });
     if (isOffered) return '';
-    return desk()?.isOutside(path) ? OUTSIDE : NOT_AVAILABLE;
+    const open = desk();
+    return open?.isOutside(path) ? outside(open.root) : NOT_AVAILABLE;
   }
 
   return {

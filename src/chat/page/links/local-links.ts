@@ -1,12 +1,9 @@
 import { attempt, attemptAsync, messageOf } from '../../../base/answer.ts';
 import { allPanels, hostOf, ownPanels, panelRunFolder } from '../../../conversations/page/index.ts';
-import { showToast } from '../../../ui/page/index.ts';
+import { showSentence } from '../../../ui/page/index.ts';
 import { activeWs, startState } from '../../../workspaces/page/index.ts';
 import { pathOfFileAddress } from '../../markdown/index.ts';
 import { outside } from '../outside.ts';
-
-/** Long enough to read a reason or a path. */
-const FAILURE_SHOWN_MS = 4_000;
 
 export const pathAttributeOf = (element: Element) => element.getAttribute('data-path') ?? '';
 
@@ -35,7 +32,7 @@ export function localLinkBase(node: Node): string {
 }
 
 export async function openLocalLink(node: Node, path: string, base = localLinkBase(node)): Promise<void> {
-  const report = (reason: string) => showToast(`No se pudo abrir el archivo: ${reason}`, FAILURE_SHOWN_MS);
+  const report = (reason: string) => showSentence(`No se pudo abrir el archivo: ${reason}`);
   try {
     const answer = await outside.api.openPath(path, base);
     if (!answer.ok) report(answer.error || answer.path || path);

@@ -119,6 +119,20 @@ test('a name that the page writes anew stands there once, also when its user goe
   expect(await page.locator('#name').inputValue()).toBe('Tableros');
 });
 
+test('what is typed where a press is just taking a draft away goes behind what stands there then', async () => {
+  const { page, worker, line } = await open();
+  await worker.evaluate(`get('rule').value = 'borrador'; get('copy').onclick = () => { get('rule').value = 'regla'; }`);
+  const rule = page.locator('#rule');
+  await expect.poll(() => rule.inputValue()).toBe('borrador');
+  line.delay = 300;
+  await page.locator('#copy').click();
+  await rule.click();
+  await page.keyboard.press('End');
+  await page.keyboard.type(' y más');
+  await expect.poll(() => worker.locator('#rule').inputValue()).toBe('regla y más');
+  expect(await rule.inputValue()).toBe('regla y más');
+});
+
 test('a message that was lost with the line outlives a reload, and one that has arrived does not come back', async () => {
   const { page, worker, line } = await open();
   const inControl = () => page.locator('#web-root[aria-busy="false"]').waitFor({ state: 'attached' });

@@ -138,13 +138,16 @@ export function forwardKeys(parts: Parts): void {
   let hasAccent = false;
   /** True when the space that is down presses something, and is no text. */
   let isSpacePress = false;
+  /** The field that got the last Enter, which closes one for a name. */
+  let entered: Element | undefined;
 
   /**
    * The element that a key is for. While the server still works on what came before, the focus is where that takes it,
    * not where it stands here.
    */
-  function aimOf(element: HTMLElement): Element {
-    const isElsewhere = parts.connection.isBehind() && (!isEditable(element) || parts.ahead.isLeaving());
+  function aimOf(element: HTMLElement, key: string): Element {
+    const isLeft = parts.ahead.isLeaving() || (key === 'Escape' && element === entered);
+    const isElsewhere = parts.connection.isBehind() && (!isEditable(element) || isLeft);
     return isElsewhere ? (host.firstElementChild ?? element) : element;
   }
 
@@ -163,7 +166,10 @@ export function forwardKeys(parts: Parts): void {
     const isLetter = isSign && !isCommand(event) && !isEditable(element);
     if (isLetter && (!state.isController || parts.connection.isBehind())) return parts.ahead.type(data);
     if (!state.isController) return afterControl(element, data);
-    const answering = edits.after(aimOf(element), 'keydown', data);
+    const answering = edits.after(aimOf(element, event.key), 'keydown', data);
+    // A dialog's fields outlive the key.
+    const isName = element instanceof HTMLInputElement && !element.closest('[aria-modal]');
+    entered = isName && event.key === 'Enter' ? element : undefined;
     // A rich text keeps its caret only while its user writes there.
     if (isCommand(event) && isEditable(element) && !element.isContentEditable) parts.ahead.leave(element);
     const answer = await answering;
@@ -193,7 +199,7 @@ export function forwardKeys(parts: Parts): void {
       const isHeard = key === 'Meta' || key === 'Control' || isPress;
       if (!isHeard || !state.isController) return;
       event.preventDefault();
-      edits.after(aimOf(element), type, keyFieldsOf(event)).catch(edits.tell);
+      edits.after(aimOf(element, key), type, keyFieldsOf(event)).catch(edits.tell);
       return;
     }
     if (key === 'Dead') hasAccent = !isEditable(element);

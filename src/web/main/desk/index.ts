@@ -133,6 +133,7 @@ export function createDesk(parts: DeskParts) {
   };
 
   return {
+    root,
     ...desk,
     isAsking: questions.isAsking,
 

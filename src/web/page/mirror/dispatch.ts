@@ -283,6 +283,7 @@ export function createDispatch({ identity, editors, capture, gestures, typing }:
         return { dispatched: true, revision: capture.step() };
       }
       if (event === 'change') typing.forget(element);
+      if (event === 'click' && takesText(element)) typing.meet(element);
       const place = placeOf(element, data);
       begin(input, element, place);
       pressFirst(input, element, place);

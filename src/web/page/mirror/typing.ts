@@ -10,8 +10,8 @@ const isTextField = (element: unknown): element is TextField =>
 export function followTyping() {
   /** What stood in each field before the user began to change it. */
   const before = new WeakMap<TextField, string>();
-  /** The text that was typed last. A key or a click may send it away. */
-  let last: { field: TextField; text: string } | undefined;
+  /** The field that the user was in last, with the text that he typed there. A key or a click may send it away. */
+  let last: { field: TextField; text?: string } | undefined;
 
   /** Tells the page of a changed text: the user has done with the field. */
   function settle(field: unknown): void {
@@ -37,7 +37,15 @@ export function followTyping() {
     /** Forgets what stood in the field: the page tells of the change itself. */
     forget: (field: Element): void => void before.delete(field as TextField),
 
-    /** What the page has made of the text that was typed last. Of a password, at most that it is gone. */
+    /** Notes a field that the user has come to. His view may be older than what stands there now. */
+    meet(element: Element): void {
+      if (isTextField(element) && element !== last?.field) last = { field: element };
+    },
+
+    /**
+     * What the page has made of the text that was typed last, or what stands where the user has come to since. Of a
+     * password, at most that it is gone.
+     */
     edited(): { field: TextField; value: string } | undefined {
       if (!last?.field.isConnected) return undefined;
       const { field, text } = last;
