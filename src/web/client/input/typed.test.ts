@@ -25,3 +25,7 @@ test.each([
 test('what the page has left stands in front', () => {
   expect(withoutSent(read('@mar hola|'), '@mar', '@maria')).toEqual(read('@maria hola|'));
 });
+
+test('what was written in the place of all stands alone, whatever the page has left', () => {
+  expect(withoutSent(read('nuevo|'), 'borrador', 'regla')).toEqual(read('nuevo|'));
+});

@@ -23,7 +23,8 @@ function typedSince(sent: string, value: string, caret: number): { from: number;
 export function withoutSent({ value, selectionStart, selectionEnd }: FieldText, sent: string, left: string): FieldText {
   // Whoever has typed behind it may have moved his caret back since.
   const typed = typedSince(sent, value, value.length) ?? typedSince(sent, value, selectionEnd);
-  const { from, to } = typed ?? { from: 0, to: value.length };
+  if (!typed) return { value, selectionStart, selectionEnd };
+  const { from, to } = typed;
   const move = (at: number) => left.length + Math.min(Math.max(at, from), to) - from;
   return {
     value: left + value.slice(from, to),
