@@ -5,16 +5,17 @@ import { testContext } from '../../../test/context.ts';
 import { type FileOperation, systemError, watchedFs } from '../../../test/faults.ts';
 import { put } from '../../../test/files.ts';
 import { createWorld } from '../../../test/world.ts';
-import { attempt } from '../../base/answer.ts';
+import { attempt, attemptAsync } from '../../base/answer.ts';
 import { sealEnvelope } from '../../base/main/two-copy-envelope.ts';
 import { clearConvMove, createKnown, dataRoot, type RootPorts, register, resolveDataRoot } from './index.ts';
+
+const ports = { ensureGlobalSkills() {}, rebasa: () => ({ ok: true }) } as Partial<RootPorts> as RootPorts;
 
 /** Starts the application, and answers whether what is unfinished goes on by itself. */
 async function start(world = createWorld(), see: (operation: FileOperation) => void = () => {}) {
   const context = testContext({ world, services: { fs: watchedFs(see) } });
   const counted = () => attempt(() => fs.readFileSync(join(world.profile, 'zuv-root-uses.json'), 'utf8'));
   const before = counted();
-  const ports = { ensureGlobalSkills() {}, rebasa: () => ({ ok: true }) } as Partial<RootPorts> as RootPorts;
   await resolveDataRoot(context, ports, {});
   const known = createKnown(context);
   register({ ...context, known }, ports);
@@ -96,9 +97,13 @@ test('what was unfinished goes on in an empty folder that has taken the place of
   expect((await start(world)).goesOn).toBe(true);
 });
 
-test.each(['Nuevo', 'Otra'])(
-  'a backup from before a move follows it when it takes the place of the data root (%s)',
-  async (name) => {
+test.each([
+  ['Nuevo', ''],
+  ['Otra', ''],
+  ['Nuevo', ', after a start that was killed'],
+])(
+  'a backup from before a move follows it when it takes the place of the data root (%s%s)',
+  async (name, afterKill) => {
     const { world, quit } = await start();
     const { root, home, folder } = world;
     const [backup, moved] = [join(folder, 'backup'), join(home, 'Documents/Nuevo')];
@@ -120,6 +125,14 @@ test.each(['Nuevo', 'Otra'])(
     const place = join(home, 'Documents', name);
     fs.cpSync(backup, place, { recursive: true });
     put(world.profile, { 'zuv-root': place });
+    let isKilled = false;
+    const killed = watchedFs(({ path }) => {
+      isKilled ||= path.includes('loops.json.partial');
+      if (isKilled) throw systemError('EIO');
+    });
+    if (afterKill)
+      await attemptAsync(() => resolveDataRoot(testContext({ world, services: { fs: killed } }), ports, {}));
+    expect(isKilled).toBe(afterKill !== '');
     expect((await start(world)).goesOn).toBe(false);
     // The page has the newer board and list of workspaces: it follows the last move alone.
     expect([dataRoot.zuvRootMovedConv, dataRoot.zuvRootMovedFrom]).toEqual([root, place === moved ? '' : moved]);

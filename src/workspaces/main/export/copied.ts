@@ -121,8 +121,9 @@ function settleBackup(context: MainContext, root: string, lastPlace: string): vo
   if (!isNoted) beginAsStranger();
   const from = storedPlaceOf(context, root, lastPlace);
   if (from === root || from === dataRoot.zuvRootMovedConv) return;
-  rebaseChatsFrom(context, from);
+  // The note for the chats comes last: until it is there, the next start does it again.
   rebaseLoops(context, from, root);
+  rebaseChatsFrom(context, from);
 }
 
 /**
