@@ -1,5 +1,6 @@
 // One tab may act. Control goes to the one that the user is in; there is no button for it.
 import type { PageSnapshot } from '../records.ts';
+import type { ReceiptAnswer } from './delivery.ts';
 import type { Parts } from './parts.ts';
 import { checkGeneration, failure, marksOf, type Session, textOfFailure } from './state.ts';
 
@@ -36,6 +37,8 @@ export function createControl(parts: Parts) {
   let isRenewing = false;
   /** True while the tab has control only for something that the user has decided. */
   let isDeciding = false;
+  /** What became of the last input, until the tab has learnt of it: the line may go again before that. */
+  let receipt: ReceiptAnswer['receipt'] = null;
 
   const isYoung = (age: number) => age >= 0 && age < FRESH;
 
@@ -77,6 +80,7 @@ export function createControl(parts: Parts) {
     const check = () => checkGeneration(state, generation, CHANGED);
     const { epoch } = await claim(activate);
     const settled = await parts.delivery.recover().finally(check);
+    if (settled) receipt = settled.receipt;
     if (settled?.client === state.client) state.seq = settled.next;
     // No field is what it was, so nothing may act on what the view still shows.
     const isNewStart = epoch !== state.epoch;
@@ -87,7 +91,7 @@ export function createControl(parts: Parts) {
       check();
       parts.connection.apply(snapshot);
     }
-    parts.queue.learn(settled?.receipt);
+    parts.queue.learn(receipt);
     state.isController = true;
     lastLease = now();
     host.setAttribute('aria-busy', 'false');
@@ -96,7 +100,8 @@ export function createControl(parts: Parts) {
     parts.connection.tellSize();
     parts.edits.resume();
     parts.native.resume();
-    parts.ahead.resume(Boolean(settled?.receipt));
+    parts.ahead.resume(receipt !== null);
+    receipt = null;
     parts.connection.settled();
     return state.generation;
   }

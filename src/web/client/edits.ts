@@ -55,8 +55,11 @@ export function createEdits(parts: Parts) {
   const timers = new Map<string, ReturnType<typeof setTimeout>>();
   /** The field in which an input method is at work. */
   let composed: Element | undefined;
-  /** Whether a word of an input method is under way. The browser tells no end of one whose field is gone. */
-  const isComposing = () => composed?.isConnected === true;
+  /**
+   * Whether a word of an input method is under way, in this field or in any. The browser tells no end of one whose field
+   * is gone.
+   */
+  const isComposing = (field = composed) => composed?.isConnected === true && field === composed;
 
   function clearTimer(id: string): void {
     clearTimeout(timers.get(id));

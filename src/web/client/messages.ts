@@ -39,11 +39,24 @@ export function createMessages(parts: Parts) {
   const lengths = new WeakMap<Element, number>();
   const lengthOf = (field: Element) => lengths.get(field) ?? 0;
 
+  /** What takes words out of a field that have left it while an input method is at work there. */
+  let late: (() => void)[] = [];
+
   const has = (node: string) => leaving.some((message) => message.node === node);
 
   function forget(message: Message): void {
     leaving = leaving.filter((one) => one !== message);
     if (!has(message.node)) parts.edits.letGo(message.node);
+  }
+
+  /** Writes a field's text, whose beginning is another one. The caret stays where it is in the rest. */
+  function write(field: HTMLTextAreaElement, value: string): void {
+    const { selectionStart, selectionEnd } = field;
+    const grown = value.length - field.value.length;
+    field.value = value;
+    lengths.set(field, lengthOf(field) - grown);
+    if (document.activeElement !== field) return;
+    field.setSelectionRange(Math.max(0, selectionStart + grown), Math.max(0, selectionEnd + grown));
   }
 
   /** Puts words before what has been typed since, or among the drafts when their field is gone. */
@@ -55,21 +68,18 @@ export function createMessages(parts: Parts) {
       parts.drafts.recoverText(words);
       return;
     }
-    const { value, selectionStart, selectionEnd } = field;
-    const before = value === '' ? words : `${words}\n`;
-    field.value = before + value;
-    lengths.set(field, lengthOf(field) - before.length);
-    if (document.activeElement === field) {
-      field.setSelectionRange(before.length + selectionStart, before.length + selectionEnd);
-    }
+    const { value } = field;
+    write(field, value === '' ? words : `${words}\n${value}`);
     // What stands there as it does here needs no word of this.
     if (value === '' && messages.length === 1 && messages[0]?.isThere) parts.edits.letGo(node);
     else parts.edits.mark(field);
   }
 
-  /** Gives the fields back what was not sent, once no input method is at work there. */
+  /** Does what has waited for the end of an input method's work, and gives the fields back what was not sent. */
   function catchUp(): void {
     if (parts.edits.isComposing()) return;
+    for (const cut of late) cut();
+    late = [];
     const back = leaving.filter(({ isBack }) => isBack);
     leaving = leaving.filter(({ isBack }) => !isBack);
     for (const node of new Set(back.map((message) => message.node))) {
@@ -125,8 +135,9 @@ export function createMessages(parts: Parts) {
       parts.queue.enqueue(field, 'input', typed, ANYWHERE, message).catch(() => {});
       leaving.push(message);
       const pressing = parts.queue.enqueue(field, 'keydown', key, context, message);
-      field.value = field.value.slice(text.length);
-      lengths.set(field, lengthOf(field) + text.length);
+      const cut = () => write(field, field.value.slice(text.length));
+      if (parts.edits.isComposing(field)) late.push(cut);
+      else cut();
       parts.edits.hold(field, pressing);
       if (field.value !== '') parts.edits.mark(field);
       return pressing;
@@ -177,6 +188,7 @@ export function createMessages(parts: Parts) {
     all: (): readonly Message[] => leaving,
     clear(): void {
       leaving = [];
+      late = [];
     },
   };
 }

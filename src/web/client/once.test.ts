@@ -31,7 +31,7 @@ class Field {
   contains = () => true;
   closest = (selector: string) => (selector === '.hidden' ? null : this);
   setAttribute() {}
-  setSelectionRange() {}
+  setSelectionRange(_start: number, _end: number) {}
 }
 
 class Other {}
@@ -540,10 +540,33 @@ test('messages that have waited for a file go one by one, and what was typed sin
   tab.type('cuatro');
   await tab.edits.flushAll();
   expect([scene.chat, scene.text()]).toEqual([['uno'], 'dostrescuatro']);
+  // Its writer is correcting a word there.
+  Object.assign(tab.field, { selectionStart: 9, selectionEnd: 9 });
+  vi.stubGlobal('document', { activeElement: tab.field });
+  const setSelection = vi.spyOn(tab.field, 'setSelectionRange').mockImplementation((start, end) => {
+    Object.assign(tab.field, { selectionStart: start, selectionEnd: end });
+  });
   arrive();
   await expect
     .poll(() => [scene.chat, tab.field.value, scene.text()])
     .toEqual([['uno', 'dos', 'tres'], 'cuatro', 'cuatro']);
+  expect(setSelection).toHaveBeenLastCalledWith(2, 2);
+});
+
+test('a message that has waited for a file leaves a word alone that an input method is still writing', async () => {
+  const { scene, tab } = await begin(() => {});
+  const arrive = tab.sendFile();
+  tab.type('dos');
+  await tab.press();
+  tab.edits.compose(tab.field as never);
+  tab.type('とう');
+  arrive();
+  await expect.poll(() => scene.chat).toEqual(['uno', 'dos']);
+  expect(tab.field.value).toBe('dosとう');
+  tab.edits.compose();
+  tab.queue.catchUp();
+  await tab.edits.flushAll();
+  expect([scene.chat, tab.field.value, scene.text()]).toEqual([['uno', 'dos'], 'とう', 'とう']);
 });
 
 test('a text that has closed its field is no draft, whatever the user does before the answer comes', async () => {
@@ -626,4 +649,14 @@ test('of an action that was refused until somebody has looked at an earlier one,
   tab.told.length = 0;
   await tab.queue.enqueue(tab.field as never, 'click').catch(() => {});
   expect(tab.told).toEqual(['Cambio pendiente: vuelve a conectar antes de repetir la acción.']);
+});
+
+test('a message that has arrived does not come back, also when the line goes again before its tab has control', async () => {
+  const { scene, tab } = await begin(() => {});
+  troubles['the answer is lost with the line']?.(scene, tab, tab);
+  tab.type('dos');
+  await tab.press();
+  once(scene, 'before', '/snapshot', lose);
+  for (let tried = 0; tried < 2; tried++) await tab.control.ensure(true).catch(() => {});
+  expect([scene.chat, tab.field.value, tab.state.isController]).toEqual([['uno', 'dos'], '', true]);
 });

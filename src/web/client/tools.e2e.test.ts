@@ -113,6 +113,21 @@ test.each([
   expect([await said(), await textOf(from)]).toEqual([[], 'a medias']);
 });
 
+test('Enter right after a choice sends nothing that stands half written, also while this tab still waits for control', async () => {
+  const { page, worker, line, choose } = await open();
+  await page.locator('#composer').click();
+  await page.keyboard.type('a medias');
+  await expect.poll(() => worker.locator('#composer').inputValue()).toBe('a medias');
+  await page.locator('#web-tools-open').click();
+  await page.getByRole('button', { name: 'Detener todo' }).click();
+  await page.getByRole('button', { name: 'Cerrar' }).click();
+  line.delay = 250;
+  await choose('rename');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => worker.evaluate('[said, heard]')).toEqual([[], ['']]);
+  expect(await page.locator('#composer').inputValue()).toBe('a medias');
+});
+
 test('the key that chooses in the menu writes nothing into the field that it leaves', async () => {
   const { page } = await open();
   await page.locator('#composer').click();

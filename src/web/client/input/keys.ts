@@ -141,6 +141,9 @@ export function forwardKeys(parts: Parts): void {
   /** The field that got the last Enter, which closes one for a name. */
   let entered: Element | undefined;
 
+  /** What stands for the page as a whole. A key for it is for what has the focus at the server by then. */
+  const pageOf = (element: Element) => host.firstElementChild ?? element;
+
   /**
    * The element that a key is for. While the server still works on what came before, the focus is where that takes it,
    * not where it stands here.
@@ -148,11 +151,11 @@ export function forwardKeys(parts: Parts): void {
   function aimOf(element: HTMLElement, key: string): Element {
     const isLeft = parts.ahead.isLeaving() || (key === 'Escape' && element === entered);
     const isElsewhere = parts.connection.isBehind() && (!isEditable(element) || isLeft);
-    return isElsewhere ? (host.firstElementChild ?? element) : element;
+    return isElsewhere ? pageOf(element) : element;
   }
 
   /** Sends the first key in a tab that is being taken into use again. */
-  async function afterControl(element: HTMLElement, data: InputData): Promise<void> {
+  async function afterControl(element: Element, data: InputData): Promise<void> {
     const { context } = state;
     const words = edits.wordsFor(element, 'keydown', data);
     await parts.control.ensure(true);
@@ -165,7 +168,8 @@ export function forwardKeys(parts: Parts): void {
     const isSign = event.key === ' ' ? parts.ahead.isWriting() : event.key.length === 1;
     const isLetter = isSign && !isCommand(event) && !isEditable(element);
     if (isLetter && (!state.isController || parts.connection.isBehind())) return parts.ahead.type(data);
-    if (!state.isController) return afterControl(element, data);
+    // What stands half written where a choice leads away from is not to be sent.
+    if (!state.isController) return afterControl(parts.ahead.isLeaving() ? pageOf(element) : element, data);
     const answering = edits.after(aimOf(element, event.key), 'keydown', data);
     // A dialog's fields outlive the key.
     const isName = element instanceof HTMLInputElement && !element.closest('[aria-modal]');
