@@ -97,6 +97,8 @@ export interface RunProgress {
   summary?: string;
   /** What it goes on doing beside that. */
   beside?: string[];
+  /** Why the run has not begun, as the user reads it; empty once it goes on. */
+  waits?: string;
   /** Display names of the models really used so far; empty when none did any work. */
   models?: string[];
   /**
