@@ -89,9 +89,26 @@ const withoutOwnName = (older: Conversation, { title, titleCustom }: Conversatio
 export function olderOf(ours: Conversation, theirs: Conversation): Conversation | undefined {
   const [older, newer] = timeOf(theirs) > timeOf(ours) ? [ours, theirs] : [theirs, ours];
   if (holdsAllOf(historyOf(newer), historyOf(older))) return withoutOwnName(older, newer);
-  if (!holdsAllOf(historyOf(older), historyOf(newer))) return undefined;
-  // A clock was wrong, so the time of this version says nothing.
-  return withoutOwnName(withFields(newer, [['updatedAt', undefined]]), older);
+  return holdsAllOf(historyOf(older), historyOf(newer)) ? withoutLaterChoices(newer, older) : undefined;
+}
+
+/**
+ * The version with fewer words, although its activity is the newer one. Either a clock was wrong, or the user has chosen
+ * something there since: what takes no words of the chat is his latest choice, and a stop stays one.
+ */
+function withoutLaterChoices(shorter: Conversation, { title, titleCustom, folder, model }: Conversation): Conversation {
+  return withFields(shorter, [
+    ['updatedAt', undefined],
+    ['userStopped', undefined],
+    ['folder', folder],
+    ['model', model],
+    ...(shorter.titleCustom
+      ? ([
+          ['title', title],
+          ['titleCustom', titleCustom],
+        ] as [string, unknown][])
+      : []),
+  ]);
 }
 
 /** Adds more words to a branch that is there already. What the user has made of it since stays. */

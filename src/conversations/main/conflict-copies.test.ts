@@ -103,6 +103,12 @@ test.each<[string, Partial<Conversation>, Partial<Conversation>, Partial<Convers
     { title: 'Archivo', updatedAt: 9 },
   ],
   [
+    'what the user has chosen since without a word stays, and so does his stop',
+    { title: 'Presupuesto', titleCustom: true, model: 'gpt-5', updatedAt: 9, userStopped: 1, pendingContinue: 1 },
+    { title: 'Archivo', titleCustom: true, model: 'claude-opus-5', updatedAt: 5 },
+    { title: 'Presupuesto', titleCustom: true, model: 'gpt-5', updatedAt: 9, userStopped: 1 },
+  ],
+  [
     'a name that the user gave a chat stays, wherever that went on',
     { title: 'Presupuesto', titleCustom: true, updatedAt: 1 },
     { title: 'one', titleCustom: false, updatedAt: 2 },

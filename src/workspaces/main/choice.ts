@@ -12,6 +12,7 @@ import { vacia } from './first-run/entries.ts';
 import { especial, isMountPoint, isSamePlace } from './first-run/places.ts';
 import { followLostRoot, type LostRoot, lostRoot } from './lost.ts';
 import { isDataRoot } from './marks.ts';
+import { forgetUses } from './put-back.ts';
 
 const FIRST_PICKER = {
   title: `Choose a folder for ${APP_NAME} — all projects, skills, the vault and history will live inside it (back it up by copying this one folder)`,
@@ -59,7 +60,9 @@ export function adoptChosen(
   const root = makePlaceFor(context, chosen, lost);
   if (!root) return undefined;
   const isNew = !isDataRoot(context.services.fs, root);
-  if (lost) followLostRoot(context, lost, root, isNew && replaced !== undefined);
+  const takesOver = isNew && replaced !== undefined;
+  if (takesOver) forgetUses(context, replaced.lastId);
+  if (lost) followLostRoot(context, lost, root, takesOver);
   assignZuvRoot(context, ports, root, isNew);
   return getZuvRoot(context) === root ? root : undefined;
 }

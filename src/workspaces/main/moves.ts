@@ -54,24 +54,26 @@ export function clearConvMove(context: MainContext): void {
 
 /**
  * Rewrites the paths in the tasks and the gates of loops. A workspace outside the data root keeps its own: another root may
- * have it, too.
+ * have it, too. False when one could not be written, and must be tried again.
  */
-export function rebaseLoops(context: MainContext, from: string, root: string): void {
+export function rebaseLoops(context: MainContext, from: string, root: string): boolean {
   const { fs } = context.services;
   const rebase = createRebase(from, root);
   const folders = workspaceFolders(context, root).map((folder) => rebase?.(folder) ?? folder);
   const inside = folders.filter((folder) => isBelow(folder, root));
-  for (const folder of new Set([root, ...inside])) {
+  const written = Array.from(new Set([root, ...inside]), (folder) => {
     const file = join(zuvPaths(folder).data, 'loops.json');
-    attempt(() => {
+    return attempt(() => {
       const read = readFileBounded(fs, file, LOOPS_CAP);
       const rebased = read.ok && rebase?.(read.text);
       if (rebased && rebased !== read.text && leadsInto(fs, file, root)) writeFileWhole(fs, file, rebased, PRIVATE);
+      return true;
     });
-  }
+  });
+  return written.every(Boolean);
 }
 
-/** Brings the stores in the data root under its new place. False when the board or the layout must be tried again. */
+/** Brings the stores in the data root under its new place. False when one of them must be tried again. */
 export async function rebaseStores(
   context: MainContext,
   ports: Pick<RootPorts, 'rebasa'>,
@@ -80,8 +82,7 @@ export async function rebaseStores(
 ): Promise<boolean> {
   const root = dataRoot.zuvRootPath ?? '';
   const rebased = await attemptAsync(() => (isCopy ? ports.rebasa(from, root, true) : ports.rebasa(from, root)));
-  rebaseLoops(context, from, root);
-  return rebased?.ok === true;
+  return rebaseLoops(context, from, root) && rebased?.ok === true;
 }
 
 /** Ends the page's part of a move, once it has rebased its storage and the documents on disk have followed. */

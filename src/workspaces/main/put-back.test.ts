@@ -7,7 +7,16 @@ import { put } from '../../../test/files.ts';
 import { createWorld } from '../../../test/world.ts';
 import { attempt, attemptAsync } from '../../base/answer.ts';
 import { sealEnvelope } from '../../base/main/two-copy-envelope.ts';
-import { clearConvMove, createKnown, dataRoot, type RootPorts, register, resolveDataRoot } from './index.ts';
+import {
+  adoptChosen,
+  clearConvMove,
+  createKnown,
+  dataRoot,
+  type RootPorts,
+  register,
+  resolveDataRoot,
+} from './index.ts';
+import { lostRoot } from './lost.ts';
 
 const ports = { ensureGlobalSkills() {}, rebasa: () => ({ ok: true }) } as Partial<RootPorts> as RootPorts;
 
@@ -94,6 +103,17 @@ test('what was unfinished goes on in an empty folder that has taken the place of
   const id = dataRoot.rootId;
   fs.rmSync(world.root, { recursive: true });
   put(world.root, { '.zuv/root-id': id });
+  expect((await start(world)).goesOn).toBe(true);
+});
+
+test('it goes on there, too, when the first run was killed before it had counted itself', async () => {
+  const { world, quit } = await start();
+  await quit();
+  fs.rmSync(world.root, { recursive: true });
+  const context = testContext({ world });
+  const chosen = join(world.home, 'Documents/Otra');
+  expect(adoptChosen(context, ports, chosen, lostRoot(context))).toBe(chosen);
+  put(chosen, { '.zuv/conversations.json': '[]' });
   expect((await start(world)).goesOn).toBe(true);
 });
 

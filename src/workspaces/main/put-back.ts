@@ -27,8 +27,21 @@ function countIn(fs: FileSystem, counter: string): number {
   return read.reason === 'enoent' ? 0 : Number.NaN;
 }
 
-function usesOf({ services: { fs }, profile }: Notebook) {
-  const file = join(profile, 'zuv-root-uses.json');
+const usesFile = ({ profile }: Notebook) => join(profile, 'zuv-root-uses.json');
+
+/**
+ * Forgets the uses of a lost root whose place an empty folder takes. Until that has counted one of its own, it would look
+ * put back.
+ */
+export function forgetUses(context: Notebook, rootId: string): void {
+  const { fs } = context.services;
+  const file = usesFile(context);
+  writeCache(fs, file, { ...recordOf(readJsonBounded(fs, file, MiB)), [rootId]: undefined });
+}
+
+function usesOf(context: Notebook) {
+  const { fs } = context.services;
+  const file = usesFile(context);
   const all = recordOf(readJsonBounded(fs, file, MiB));
   const known = recordOf(all[dataRoot.rootId]);
   // Each installation counts for itself: another computer may have an older state of the files.

@@ -51,7 +51,7 @@ function tellOfDeleted(writer: Writer, send: Send, { keys }: Disk): void {
     (workspace) => Object.hasOwn(tombstones, workspace.id) && !isUntouchedDefault(workspace) && !isBack(workspace),
   );
   const ids = missed.map(({ id }) => id);
-  if (isNews(writer.storage, ids)) writer.showNews(deletedWorkspacesNotice(missed.map(({ name }) => name)));
+  if (isNews(writer.storage, ids)) writer.showNews(deletedWorkspacesNotice(missed));
 }
 
 function settleConflict(writer: Writer, send: Send, base: number, answer: Numbered): NextStep {

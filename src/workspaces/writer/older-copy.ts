@@ -4,6 +4,7 @@ import { parseJsonList } from '../../base/json.ts';
 import { APP_NAME } from '../../base/product.ts';
 import { type KeyValueStorage, readStored, writeStored } from '../../base/storage.ts';
 import { linesFor, shortName } from '../../ui/names.ts';
+import type { Workspace } from '../records.ts';
 
 /** The key of what the user was told of older copies. */
 export const TOLD = 'copiasContadas';
@@ -27,6 +28,15 @@ export const named = (names: string[]) =>
     .join(', ')
     .replace(/, (y \d+ más)$/, ' $1');
 
-export const deletedWorkspacesNotice = (names: string[]) =>
-  `En tu carpeta de ${APP_NAME} había una copia más antigua, con espacios que borraste después: ${named(names)}. Si has ` +
-  'restaurado una copia de seguridad, los recuperas con «Nuevo espacio de trabajo», eligiendo allí su carpeta.';
+/** Names the workspaces, and the way back for those that have a folder of their own. */
+export function deletedWorkspacesNotice(missed: Pick<Workspace, 'name' | 'folder'>[]): string {
+  const names = named(missed.map(({ name }) => name));
+  const which = missed.every(({ folder }) => folder) ? 'los recuperas' : 'los que tienen carpeta propia los recuperas';
+  return [
+    `En tu carpeta de ${APP_NAME} había una copia más antigua, con espacios que borraste después: ${names}.`,
+    missed.some(({ folder }) => folder) &&
+      `Si has restaurado una copia de seguridad, ${which} con «Nuevo espacio de trabajo», eligiendo allí su carpeta.`,
+  ]
+    .filter(Boolean)
+    .join(' ');
+}

@@ -401,10 +401,11 @@ describe('a layout of another origin', () => {
 });
 
 describe('an older copy', () => {
-  /** Yesterday's layout lists "b" and "c", which the user has deleted since. */
+  /** Yesterday's layout lists "b", and "c" with a folder, which the user has deleted since. */
   async function sinceYesterday() {
     const { main, page, pass } = running();
-    const yesterday = { workspaces: listText('a', 'b', 'c'), activeWorkspace: 'a' };
+    const spaces = [space('a'), space('b'), { ...space('c'), folder: '/data/c' }];
+    const yesterday = { workspaces: JSON.stringify(spaces), activeWorkspace: 'a' };
     function remove(id: string) {
       const { wsBorrados = '{}' } = page.cache;
       page.cache.wsBorrados = JSON.stringify({ ...JSON.parse(wsBorrados), [id]: main.clock.now() });
@@ -415,7 +416,9 @@ describe('an older copy', () => {
     const restore = () => putOnDisk(main, 5, yesterday);
     return { main, page, pass, restore, remove };
   }
-  const NEWS = expect.stringMatching(/borraste después: «b», «c»\. .*«Nuevo espacio de trabajo»/);
+  const NEWS = expect.stringMatching(
+    /borraste después: «b», «c»\. .*los que tienen carpeta propia.*«Nuevo espacio de trabajo»/,
+  );
 
   test('that was restored before the start changes nothing, and its deleted workspaces are told of once', async () => {
     const { main, page, restore } = await sinceYesterday();

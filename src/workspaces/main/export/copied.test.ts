@@ -241,3 +241,15 @@ test('cut short at any write, a copy is settled by the next start', async () => 
     if (!wasCut) expect(at).toBeGreaterThan(20);
   }
 }, 120_000);
+
+test('a full disk does not leave the loops of a moved root at its old place', async () => {
+  const { open, root, at } = await inUse();
+  const other = at('Telvano movida');
+  fs.renameSync(root, other);
+  await open(other, ({ path }) => {
+    if (path.includes('loops.json.')) throw systemError('ENOSPC');
+  });
+  expect(filesIn(other)['.zuv/loops.json']).toContain(`cd '${root}/uno'`);
+  await open();
+  expect(filesIn(other)['.zuv/loops.json']).toContain(`cd '${other}/uno'`);
+});

@@ -122,7 +122,7 @@ function settleBackup(context: MainContext, root: string, lastPlace: string): vo
   const from = storedPlaceOf(context, root, lastPlace);
   if (from === root || from === dataRoot.zuvRootMovedConv) return;
   // The note for the chats comes last: until it is there, the next start does it again.
-  rebaseLoops(context, from, root);
+  if (!rebaseLoops(context, from, root)) noteRootMoved(context, from);
   rebaseChatsFrom(context, from);
 }
 
