@@ -4,10 +4,12 @@ import { sharedBrowser } from '../../../test/web.ts';
 
 /** A key opens a small field, which goes when the focus leaves it. So does an entry of a menu, to rename something. */
 const MARKUP = `<!doctype html><body>
-<div id="board" tabindex="0" style="height: 100px">tablero</div><textarea id="composer"></textarea>
+<div id="board" tabindex="0" style="height: 100px">tablero</div><textarea id="composer" rows="1"></textarea>
 <button id="open">Abrir</button><button id="rename">Renombrar</button>
 <script>
   const heard = [];
+  const entered = [];
+  addEventListener('keydown', ({ key, target }) => key === 'Enter' && entered.push([target.id, target.value]));
   document.getElementById('rename').addEventListener('click', () => {
     const field = Object.assign(document.createElement('input'), { id: 'name', value: 'Tienda' });
     field.addEventListener('keydown', ({ key }) => key === 'Enter' && field.remove());
@@ -65,6 +67,36 @@ test.each([
   await expect.poll(() => worker.locator('#title').inputValue()).toBe(`una ${word} más, año`);
   expect(await page.locator('#composer').inputValue()).toBe('');
   expect(inputs.filter(({ event }) => event === 'keydown').length).toBe(1);
+});
+
+test.each([
+  ['#composer', 'Control+m', ['title', 'Proyecto'], 'a medias'],
+  ['#board', 'Control+m', ['title', 'Proyecto'], 'a medias'],
+  ['#rename', 'a click', ['name', 'Proyecto'], 'a medias'],
+  ['#composer', 'Control+j', ['composer', 'a mediasProyecto'], 'a mediasProyecto'],
+])('from %s, words typed after %s, which has to take control first, go into %j', async (from, press, entered, left) => {
+  const { page, worker, line } = await openMirrored(browser, MARKUP);
+  await page.locator('#composer').click();
+  await page.keyboard.type('a medias');
+  await expect.poll(() => worker.locator('#composer').inputValue()).toBe('a medias');
+  await page.keyboard.press('F10');
+  await page.getByRole('button', { name: 'Detener todo' }).click();
+  await page.getByRole('button', { name: 'Cerrar' }).click();
+  // Another tab was used since.
+  await worker.locator(from === '#composer' ? '#board' : '#composer').focus();
+  await page.locator(from).focus();
+  line.delay = 250;
+  await page.route('**/control', async (route) => {
+    await page.waitForTimeout(250);
+    await route.continue();
+  });
+  await (press === 'a click' ? page.locator(from).click() : page.keyboard.press(press));
+  await page.keyboard.type('Proyecto', { delay: 40 });
+  await page.keyboard.press('Enter');
+  await expect.poll(() => worker.evaluate('entered')).toEqual([entered]);
+  expect(await worker.locator('#composer').inputValue()).toBe(left);
+  await expect.poll(() => page.locator('#composer').inputValue()).toBe(left);
+  expect(await page.locator('#web-tools textarea').count()).toBe(0);
 });
 
 test('a letter for no field reaches the page at once', async () => {

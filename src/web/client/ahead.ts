@@ -11,6 +11,8 @@ interface Letter {
   /** True once it stands in the row of what goes to the server. */
   isSent?: boolean;
   hasLeft?: boolean;
+  /** True when it was typed after something that still waits for control. */
+  isLater: boolean;
 }
 
 const textOf = (letters: Letter[]) => letters.map(({ data }) => data.key).join('');
@@ -21,8 +23,9 @@ export function createAhead(parts: Parts) {
   let letters: Letter[] = [];
   /** The field from which a shortcut, or a choice in the menu, may be taking the focus elsewhere. */
   let left: Element | undefined;
-  /** True while a choice in the menu waits for control. Nothing that was typed since may go ahead of it. */
+  /** True while a choice or a press waits for control. Nothing that was typed since may go ahead of it. */
   let isHeld = false;
+  const isWaiting = ({ isLater }: Letter) => isHeld && isLater;
 
   function forget(letter: Letter): void {
     letters = letters.filter((one) => one !== letter);
@@ -55,8 +58,7 @@ export function createAhead(parts: Parts) {
 
   /** Sends the letters that wait, so that whatever the user does now comes after them. */
   function flush(): void {
-    if (isHeld) return;
-    for (const letter of letters) if (!letter.isSent) send(letter).catch(parts.edits.tell);
+    for (const letter of letters) if (!(letter.isSent || isWaiting(letter))) send(letter).catch(parts.edits.tell);
   }
 
   /** Leaves the field without a word to the server, so that no key that follows is for what stands there. */
@@ -67,7 +69,7 @@ export function createAhead(parts: Parts) {
   }
 
   async function type(data: InputData): Promise<void> {
-    letters.push({ data });
+    letters.push({ data, isLater: isHeld });
     if (state.isController) return;
     if (left === document.activeElement) stepOut();
     await parts.control.ensure(true);
@@ -93,11 +95,12 @@ export function createAhead(parts: Parts) {
     },
 
     /**
-     * Does what the user has chosen in the menu, once this tab may. What he types from now on is for where that leads,
-     * and for no field when it leads nowhere.
+     * Does what the user has chosen or pressed, once this tab may. What he types from now on is for where that leads, and
+     * for no field when it leads nowhere.
      */
     async lead<Answer>(choice: () => Promise<Answer>): Promise<Answer> {
       left = document.activeElement ?? undefined;
+      if (!isHeld) for (const letter of letters) letter.isLater = false;
       isHeld = true;
       try {
         if (!parts.control.isFresh()) await parts.control.ensure(true);
@@ -111,6 +114,8 @@ export function createAhead(parts: Parts) {
         throw error;
       }
     },
+    /** Whether something waits for control, and where the server's focus is now says nothing of where that leads. */
+    isHeld: () => isHeld,
     isEmpty: () => letters.length === 0,
     /** Whether a space would go on with the letters. Any other space presses something. */
     isWriting: () => letters.some(({ isSent }) => !(isSent && state.isController)),
@@ -127,7 +132,6 @@ export function createAhead(parts: Parts) {
 
     /** Puts the letters into the field that the user's last key has opened. The view shows it now. */
     arrive(): void {
-      if (isHeld) return;
       left = undefined;
       if (!isEditable(document.activeElement)) {
         flush();
@@ -143,10 +147,12 @@ export function createAhead(parts: Parts) {
      * was lost.
      */
     resume(hasActed: boolean): void {
-      letters = letters.filter(({ hasLeft }) => !(hasLeft && hasActed)).map(({ data }) => ({ data }));
-      if (isHeld) return;
+      const kept = letters.filter(({ hasLeft }) => !(hasLeft && hasActed));
+      const later = kept.filter(isWaiting);
+      letters = kept.filter((letter) => !isWaiting(letter)).map(({ data, isLater }) => ({ data, isLater }));
       if (!isEditable(parts.connection.focused())) parts.drafts.recoverText(take());
       for (const letter of letters) send(letter).catch(parts.edits.tell);
+      letters.push(...later);
     },
   };
 }

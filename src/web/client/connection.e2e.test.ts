@@ -76,6 +76,7 @@ async function openBrowser() {
 }
 
 const message = (page: Page) => page.getByLabel('mensaje');
+const status = (page: Page) => page.locator('#web-status-line').textContent();
 const draft = (page: Page) => page.locator('#web-tools textarea');
 
 test('a tab whose stream has met one bad answer shows the page again by itself', async () => {
@@ -84,6 +85,7 @@ test('a tab whose stream has met one bad answer shows the page again by itself',
   proxy.lose('/events', 502);
   await signIn(page);
   await inControl(page);
+  await expect.poll(() => status(page)).toBe('Reconectando · los agentes siguen en el servidor');
   server.page.tree = body(div('n5', { children: [{ id: 'n6', text: 'ha seguido' }] }));
   server.page.revision++;
   await page.clock.runFor(TICK);
@@ -96,6 +98,7 @@ test('a proxy that has answered 502 for a minute leaves a tab that shows the pag
   proxy.line.isUp = false;
   proxy.cut();
   await page.locator('#web-root[data-away]').waitFor({ state: 'attached' });
+  expect(await status(page)).toBe('Reconectando…');
   for (let minute = 0; minute < 60_000; minute += TICK) {
     await server.clock.advance(TICK);
     await page.clock.runFor(TICK);

@@ -71,7 +71,7 @@ export function createConnection(parts: Parts) {
   const isBehind = () => !parts.queue.isIdle() || state.lastRevision < state.revisionFloor;
 
   function arrive(): void {
-    if (isBehind() || parts.edits.all().size > 0 || parts.edits.isComposing()) return;
+    if (isBehind() || parts.edits.all().size > 0 || parts.edits.isComposing() || parts.ahead.isHeld()) return;
     followFocus();
     if (state.isController) parts.ahead.arrive();
   }
@@ -128,6 +128,13 @@ export function createConnection(parts: Parts) {
     for (const [element, act] of acts) if (element.isConnected) act();
   }
 
+  /** Says that the agents go on, if the server is there and has not begun anew. */
+  async function tellOfAgents(cut: EventSource): Promise<void> {
+    const { epoch } = await parts.request<Session>('/session');
+    const isCut = stream === cut && cut.readyState !== EventSource.OPEN;
+    if (isCut && epoch === state.epoch) parts.tools.notice('Reconectando · los agentes siguen en el servidor');
+  }
+
   function openStream(): void {
     isDoubtful = false;
     wasOpen = true;
@@ -149,8 +156,8 @@ export function createConnection(parts: Parts) {
     when('unavailable', () => parts.tools.notice('Recargando la vista del servidor…'));
     when('error', () => {
       host.setAttribute(AWAY, '');
-      parts.tools.notice('Reconectando · los agentes siguen en el servidor');
-      parts.request('/session').catch(() => {});
+      parts.tools.notice('Reconectando…');
+      tellOfAgents(opened).catch(() => {});
     });
     when('open', () => {
       host.removeAttribute(AWAY);

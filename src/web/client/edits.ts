@@ -2,7 +2,7 @@
 // use it.
 import { composerOf, createMessages } from './messages.ts';
 import type { Parts } from './parts.ts';
-import { ANYWHERE, type InputData, idOf, type Queue } from './queue.ts';
+import { ANYWHERE, type InputData, idOf, type Queue, VIEW_CHANGED } from './queue.ts';
 import { isWaiting } from './rich-text.ts';
 import { failure, marksOf, textOfFailure } from './state.ts';
 
@@ -216,6 +216,8 @@ export function createEdits(parts: Parts) {
       const composer = state.isController && typeof data === 'object' ? composerOf(target, event, data) : undefined;
       const text = composer ? (words?.() ?? composer.value) : '';
       if (composer && text.trim() !== '') return sendMessage(composer, text, target, event, data as InputData);
+      // The button that was to send them says "Detener" by now.
+      if (words && !composer) throw failure(VIEW_CHANGED);
       // What was typed since the press is none of its business.
       const isLate = words !== undefined && composer?.value !== text;
       return isLate ? undefined : parts.queue.enqueue(target, event, data);

@@ -50,11 +50,13 @@ export function createHeld(parts: Parts, uploads: ReadonlySet<Coming>) {
   return {
     /** Why a press has to wait. Nothing when there is no reason to, or its user insists. */
     objection(target: Element, event: string, key: unknown): string | undefined {
+      // While the server still works, this key is for the page as a whole.
+      const from = key === 'Escape' ? (document.activeElement ?? target) : target;
       const isSent =
         event === 'click'
           ? target.matches('#kbEditor') || target.closest('.sendBtn:not(.stop), .loop-save, .code-close') !== null
-          : (key === 'Enter' && target.matches('.panel textarea')) || (key === 'Escape' && target.closest('#kbEditor'));
-      const place = isSent ? target.closest('.panel, .loop-form, #kbEditor') : undefined;
+          : (key === 'Enter' && target.matches('.panel textarea')) || (key === 'Escape' && from.closest('#kbEditor'));
+      const place = isSent ? from.closest('.panel, .loop-form, #kbEditor') : undefined;
       // Files for one field go one after another. A chat that was out of view has another field since.
       const upload = [...uploads].findLast(({ node }) => place?.contains(view.nodes.get(node) ?? null));
       if (!upload) return undefined;

@@ -164,12 +164,12 @@ async function open() {
       },
       press: () => parts.edits.after(field as never, 'keydown', { key: 'Enter' }).catch(parts.edits.tell),
 
-      /** Presses the key that takes control first. */
-      async pressFirst(): Promise<void> {
-        const enter = { key: 'Enter' };
-        const words = parts.edits.wordsFor(field as never, 'keydown', enter);
+      /** Presses the key, or a button, that takes control first. */
+      async pressFirst(button?: Field): Promise<void> {
+        const press = [(button ?? field) as never, button ? 'click' : 'keydown', { key: 'Enter' }] as const;
+        const words = parts.edits.wordsFor(...press);
         await parts.control.ensure(true);
-        await parts.edits.after(field as never, 'keydown', enter, words).catch(parts.edits.tell);
+        await parts.edits.after(...press, words).catch(parts.edits.tell);
       },
 
       async takeOver(): Promise<void> {
@@ -356,6 +356,22 @@ test('a message that takes control brings along the lost one before it, and noth
   await sent;
   await tab.edits.flushAll();
   expect([scene.chat, tab.field.value, scene.text()]).toEqual([['uno', 'dos\ntres'], 'cuatro', 'cuatro']);
+});
+
+test('a press on "Enviar" that has become "Detener" while control is being taken stops nobody, and says so', async () => {
+  const { scene, tab } = await begin(() => {});
+  const button = new Field();
+  let isStop = false;
+  button.closest = (selector) => (isStop && selector.includes('.sendBtn') ? null : button);
+  button.querySelector = () => tab.field as never;
+  tab.control.lose();
+  tab.type('dos');
+  scene.acted.length = 0;
+  const pressed = tab.pressFirst(button);
+  isStop = true;
+  await pressed;
+  expect(tab.told.at(-1)).toContain('La vista ha cambiado');
+  expect([scene.chat, tab.field.value, scene.acted.includes('click')]).toEqual([['uno'], 'dos', false]);
 });
 
 test('a word that the keyboard corrects while control is being taken leaves as it stands then', async () => {

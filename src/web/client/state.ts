@@ -2,6 +2,8 @@
 
 export interface Session {
   csrf: string;
+  /** Names the server's start. */
+  epoch: string;
   fence: string;
 }
 

@@ -216,6 +216,21 @@ test('a file arrives once, also when the answers to it are lost', async () => {
   expect([lost, await worker.evaluate('attached')]).toEqual([3, ['a.pdf']]);
 });
 
+test('Escape from a button of a card waits for its file, also while the server still works on a press before', async () => {
+  const { page, worker, line } = await open();
+  await worker.evaluate(`get('kbEditor').addEventListener('keydown', ({ key }) => key === 'Escape' && said.push(key))`);
+  await putCaretAfterUno(page);
+  await expect.poll(() => isSettled(page)).toBe(true);
+  line.delay = 800;
+  await give(page, { files: [['a.png', 'image/png']] });
+  await page.locator('#messages').dispatchEvent('click');
+  await page.locator('.code-close').focus();
+  await page.keyboard.press('Escape');
+  expect(await page.locator('#web-notice').innerText()).toContain('a.png aún se está subiendo');
+  await expect.poll(() => isSettled(page), { timeout: 15_000 }).toBe(true);
+  expect(await worker.evaluate('said')).toEqual([]);
+});
+
 test('a card that is closed too early is named once, and a file that is too large says how much there is room for', async () => {
   const { page, worker, line } = await open();
   await putCaretAfterUno(page);

@@ -486,6 +486,26 @@ test('what the user does while the line is down reaches the page with the next c
   await expect.poll(async () => (await chatPlace(worker)).toEnd).toBeGreaterThan(500);
 });
 
+test('words typed right after the press on "Enviar" that brings control back are the next message', async () => {
+  const { page, worker, line } = await open();
+  await page.locator('#composer').click();
+  await page.keyboard.type('hola');
+  await expect.poll(() => isSettled(page)).toBe(true);
+  await page.keyboard.press('F10');
+  await page.getByRole('button', { name: 'Detener todo' }).click();
+  await page.getByRole('button', { name: 'Cerrar' }).click();
+  line.delay = 250;
+  await page.route('**/control', async (route) => {
+    await page.waitForTimeout(250);
+    await route.continue();
+  });
+  await page.locator('#send').click();
+  await page.keyboard.type('y luego', { delay: 40 });
+  await expect.poll(() => said(worker)).toEqual(['hola']);
+  await expect.poll(() => worker.locator('#composer').inputValue()).toBe('y luego');
+  expect(await page.locator('#composer').inputValue()).toBe('y luego');
+});
+
 test('the press that brings control back turns a switch too, once', async () => {
   const { page, worker, inputs, line } = await openMirrored(browser, '<input type="checkbox">');
   const press = () => page.getByRole('checkbox').click();
@@ -516,6 +536,19 @@ test('a file that is dropped where nothing takes it is refused in words, and the
   });
   expect(isLeft).toEqual([false, false]);
   expect(await page.locator('#web-notice').innerText()).toContain('Suelta el archivo en el mensaje');
+});
+
+test('a press marks what stands in a field of a card to choose with, and places a caret in any other', async () => {
+  const { page } = await openMirrored(
+    browser,
+    `<div class="kb-pick"><input role="combobox" value="Acta"></div><div><input role="combobox" value="Lato"></div>`,
+  );
+  const marked: string[] = [];
+  for (const field of await page.getByRole('combobox').all()) {
+    await field.click();
+    marked.push(await page.evaluate(() => String(getSelection())));
+  }
+  expect(marked).toEqual(['Acta', '']);
 });
 
 test('a space that was typed presses no button that has the focus as it goes up', async () => {

@@ -154,13 +154,22 @@ export function forwardKeys(parts: Parts): void {
     return isElsewhere ? pageOf(element) : element;
   }
 
-  /** Sends the first key in a tab that is being taken into use again. */
-  async function afterControl(element: Element, data: InputData): Promise<void> {
+  /**
+   * Sends the first key in a tab that is being taken into use again. `leads`: what is typed from now on is for where this
+   * key leads.
+   */
+  async function afterControl(element: Element, data: InputData, leads = false): Promise<void> {
     const { context } = state;
     const words = edits.wordsFor(element, 'keydown', data);
+    async function act(): Promise<void> {
+      if (state.context !== context || !element.isConnected) throw failure(VIEW_CHANGED);
+      // Where it leads nowhere, that goes on in its field.
+      if (leads && isEditable(element)) queue.enqueue(element, 'focusin', selectionOf(element)).catch(() => {});
+      await edits.after(element, 'keydown', data, words);
+    }
+    if (leads) return parts.ahead.lead(act);
     await parts.control.ensure(true);
-    if (state.context !== context || !element.isConnected) throw failure(VIEW_CHANGED);
-    await edits.after(element, 'keydown', data, words);
+    await act();
   }
 
   async function press(event: KeyboardEvent, element: HTMLElement): Promise<void> {
@@ -168,14 +177,19 @@ export function forwardKeys(parts: Parts): void {
     const isSign = event.key === ' ' ? parts.ahead.isWriting() : event.key.length === 1;
     const isLetter = isSign && !isCommand(event) && !isEditable(element);
     if (isLetter && (!state.isController || parts.connection.isBehind())) return parts.ahead.type(data);
-    // What stands half written where a choice leads away from is not to be sent.
-    if (!state.isController) return afterControl(parts.ahead.isLeaving() ? pageOf(element) : element, data);
+    // A rich text keeps its caret only while its user writes there.
+    const isShortcut = isCommand(event) && isEditable(element) && !element.isContentEditable;
+    if (!state.isController) {
+      // What stands half written where a choice leads away from is not to be sent.
+      const isElsewhere = parts.ahead.isLeaving() || !(isEditable(element) || parts.ahead.isEmpty());
+      if (isElsewhere) return afterControl(pageOf(element), data);
+      return afterControl(element, data, isShortcut ? event.key !== 'Enter' : !isEditable(element));
+    }
     const answering = edits.after(aimOf(element, event.key), 'keydown', data);
     // A dialog's fields outlive the key.
     const isName = element instanceof HTMLInputElement && !element.closest('[aria-modal]');
     entered = isName && event.key === 'Enter' ? element : undefined;
-    // A rich text keeps its caret only while its user writes there.
-    if (isCommand(event) && isEditable(element) && !element.isContentEditable) parts.ahead.leave(element);
+    if (isShortcut) parts.ahead.leave(element);
     const answer = await answering;
     const isLeft = answer && !answer.result.prevented && !isEditable(element);
     if (isLeft && mayScroll(event)) scrollByKey(event, element);

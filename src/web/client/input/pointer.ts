@@ -20,7 +20,7 @@ const OPENS = 'select, option, input[type=color]';
 const SWITCHES = 'input[type=checkbox], input[type=radio]';
 
 /** Fields that mark what stands in them for whoever comes there: what he types takes its place. */
-const MARKED = 'input[role=combobox]';
+const MARKED = '.kb-pick input[role=combobox]';
 
 /** How far a press moves, in px, before it is a drag: further than a hand trembles. */
 const DRAG = 5;
@@ -136,14 +136,20 @@ export function forwardPointer(parts: Parts): Gestures {
   async function clickAfterControl(element: HTMLElement, data: InputData): Promise<void> {
     const { context } = state;
     const words = edits.wordsFor(element, 'click', data);
-    await parts.control.ensure(true);
-    if (state.context !== context || !element.isConnected) throw failure(VIEW_CHANGED);
-    if (isEditable(element) && !element.matches(SWITCHES)) {
-      element.focus();
-      await edits.flushAll();
-    } else {
-      await edits.after(element, 'click', data, words);
+    const isText = isEditable(element) && !element.matches(SWITCHES);
+    async function act(): Promise<void> {
+      if (state.context !== context || !element.isConnected) throw failure(VIEW_CHANGED);
+      if (isText) {
+        element.focus();
+        await edits.flushAll();
+      } else {
+        await edits.after(element, 'click', data, words);
+      }
     }
+    // What is typed from now on is for what this opens.
+    if (!isText && !words) return parts.ahead.lead(act);
+    await parts.control.ensure(true);
+    await act();
   }
 
   /** Marks a field's text at once, as the page does: what is typed next must not come behind it. */
@@ -177,14 +183,10 @@ export function forwardPointer(parts: Parts): Gestures {
     const selected = event.detail > 0 && !isEditable(element) ? selectedText() : '';
     if (selected !== '' && selected !== selectedBefore) return;
     const data = placedFieldsOf(event, element);
-    if (!parts.control.isFresh()) {
-      event.preventDefault();
-      clickAfterControl(element, data).catch(edits.tell);
-      return;
-    }
-    if (target.closest(OPENS)) return;
+    const isFresh = parts.control.isFresh();
+    if (isFresh && target.closest(OPENS)) return;
     event.preventDefault();
-    edits.after(element, 'click', data).catch(edits.tell);
+    (isFresh ? edits.after(element, 'click', data) : clickAfterControl(element, data)).catch(edits.tell);
     // The page gives it the focus, too, but whoever has sent his words there may write on at once.
     composerOf(element, 'click', data)?.focus({ preventScroll: true });
   }

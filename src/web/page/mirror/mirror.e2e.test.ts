@@ -286,6 +286,17 @@ describe('what the user does', () => {
     expect(await page.evaluate(() => document.activeElement?.id)).toBe('name');
   });
 
+  test('what stands where a click leads is told once, and again when the page changes it', async () => {
+    const { page, host, act, idOf } = await open();
+    const edited = async () => (await host.mark('here')).edited?.value;
+    await act('name', 'click', { detail: 1 });
+    expect(await edited()).toBe('Ana');
+    await act('name', 'keydown', { key: 'Escape' });
+    expect(await edited()).toBeUndefined();
+    await page.fill('#name', 'Eva');
+    expect(await host.mark('here')).toMatchObject({ edited: { node: await idOf('name'), value: 'Eva' } });
+  });
+
   test('text stays where it was typed, and the page hears that it is meant to', async () => {
     const { page, host, act, idOf } = await open();
     await page.evaluate(() => {

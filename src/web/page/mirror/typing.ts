@@ -43,13 +43,14 @@ export function followTyping() {
     },
 
     /**
-     * What the page has made of the text that was typed last, or what stands where the user has come to since. Of a
-     * password, at most that it is gone.
+     * What the page has made of the text that was typed last, or what stands where the user has come to since: that once,
+     * for it may be long. Of a password, at most that it is gone.
      */
     edited(): { field: TextField; value: string } | undefined {
       if (!last?.field.isConnected) return undefined;
       const { field, text } = last;
       const { value } = field;
+      last.text ??= value;
       return value === text || (value !== '' && isPassword(field)) ? undefined : { field, value };
     },
   };
