@@ -17,8 +17,39 @@ it.each([
   'use «sk-abc123» «ghp_abcdef» «xoxb-12-345» «AKIA0123456789» task-abcdef sk-short SK-abcdef',
   ...['«sk-abc123»', '«ghp_abcdef»', '«xoxb-12-345»', '«AKIA0123456789»', 'apikey: «abc»', `«${'a'.repeat(40)}»`],
   `git show «${'a1'.repeat(20)}» ${'b'.repeat(39)}`,
+  'curl -H "X-Api-Key: «abc»" -H Authorization: Basic «abc=» url',
+  'psql "postgres://«me:a%40b»@db:5432/shop" && git clone https://«glpat-abcdefgh-12345678»@host/x.git',
+  'redis-cli -u redis://«:abc»@host; mongosh mongodb+srv://«me:a#b@c»@host/x?y=z@w',
+  // Passwords as plain arguments.
+  'mysql -u root -p«abc» shop; sudo /usr/bin/mysqldump -p«abc» x | mysql -p"«a b; c»" y',
+  "mysql -u 'me' -e 'a; b | c' -p'«it'\\''s»' shop",
+  'docker exec -i mysql mysql -p«abc» <in.sql 2>&1 && docker exec mysql curl -u «me:abc» url',
+  'bash -lc "cd x && ssh host \'mysql -p«abc» -e \\"a b\\"\' && mkdir -pv y"',
+  "# Don't do this\nmysql -p'«a b»' x\necho The users' file\nmysql -p'«a b»' x",
+  'curl -H "a; b" -d \'{"a":"b && c"}\' \\\n  -u «me:abc» \\\n  "http://x/?a=1&b=2"',
+  'curl -sSu "«me:a b»" url; curl -u«key:» url; curl --user=«me:abc» url; curl --proxy-user «me:abc» url',
+  "redis-cli -h host -a '«abc»' ping; mongosh -u me -p «abc» --host x; mongodump -p --db x",
+  'docker login -u me -p «abc» host; echo «"a | b"» | sudo -S ls; bash -c "cd x && echo «abc» | sudo -kS ls"',
+  "echo «'abc'» | docker login -u me --password-stdin",
 ])('masks %j', (marked) => {
   expect(maskCmd(marked.replace(/[«»]/g, ''))).toBe(marked.replace(/«[^»]*»/g, '••••••'));
+});
+
+it.each([
+  'mkdir -p src && mkdir -pv src/a && cp -a x y && ls -a',
+  'git commit -a -m "redis-cli -a" && git add -p x',
+  'docker run -d --name mongo -p 27017:27017 -v /srv/mongo:/data/mongo -u 1000:1000 -p 80:80 mongo:7',
+  'docker compose -p shop up -d mysql && docker login && docker ps -a',
+  'ssh -p 22 host "ls -a"; sudo -u postgres psql -p 5433; python -u x.py',
+  'curl -fsSL "http://x/?a=1&b=2" | sort -u a:b; curl url && docker run -u 1000:1000 x',
+  'mysql -u root -p shop; mysql -P 3306 shop; mysql -P3306 shop; bash -c "mysql -p" && mkdir -pv x',
+  'ps aux | grep mysql -a; redis-cli ping; cp -a x y; mongosh --port 27017',
+  'git clone git@host:me/x.git; git clone ssh://git@host:22/x.git; git clone https://ana@host/x.git',
+  'open http://localhost:3000/@vite/client "http://localhost:3000/?mail=a@b" https://host/npm/vue@3/x.js',
+  `curl -d '{"url":"http://localhost:3000","mail":"ana@x.com"}' url`,
+  'echo hi | sudo tee /etc/x; echo hi; sudo -S ls; grep -rn "Authorization:" src "x"',
+])('leaves %j readable', (command) => {
+  expect(maskCmd(command)).toBe(command);
 });
 
 it.each([
@@ -37,4 +68,8 @@ it.each([
 ])('gets through megabytes of %j', (piece) => {
   const flood = piece.repeat(2_000_000 / piece.length);
   for (const lead of ['pwd ', '--token', 'token="', 'sk-']) expect(maskCmd(`${lead}${flood}_`)).toBeTruthy();
+});
+
+it.each(['curl -u ', '-p\\\\\\"', '("\'`', '://a:@', 'echo a|sudo -S '])('reads megabytes of %j once', (piece) => {
+  expect(maskCmd(`mysql ${piece.repeat(2_000_000 / piece.length)}`)).toBeTruthy();
 });

@@ -3,12 +3,33 @@
 
 const MASK = '••••••';
 
-/** Finds `sshpass` and its option. It also matches a line without the option, to be done with that line in one pass. */
-const SSHPASS = /\bsshpass\b.*?(?:(-p)\s*|$)/gim;
+/** A piece of a command, up to its end: a quoted text, a line break that ends no command, or any other character. */
+const PIECE = /(?:"[^"]*"|'[^']*'|\\\r?\n|[^;|&\n])/.source;
+
+/** Finds a command with what is sought in it. It also matches one without that, to be done with it in one pass. */
+const commandWith = (beginning: string, sought: string) =>
+  new RegExp(`\\b${beginning}${PIECE}*?(?:${sought}|(?=[;|&\\n])|$)`, 'g');
+const optionOf = (program: RegExp, option: RegExp) => commandWith(`${program.source}\\b`, `\\s(${option.source})`);
+
+/** What stands before a password is each program's own choice: for others, `-p`, `-a` and `-u` mean something else. */
+const OPTIONS_OF_PROGRAMS = [
+  /\bsshpass\b.*?(?:(-p)\s*|$)/gim,
+  optionOf(/(?:mysql|mariadb)[\w-]*/, /-p(?!\s)/),
+  // Unlike the ports in `docker run --name mongo -p 27017:27017`.
+  optionOf(/mongo[a-z]*/, /-p\s*(?![\s-]|["']?[\d.]+:)/),
+  optionOf(/(?:docker|podman) login/, /-p\s*/),
+  optionOf(/redis-cli/, /-a\s+/),
+  optionOf(/curl/, /(?:-[a-zA-Z]*?u|--(?:proxy-)?user[=\s])\s*/),
+];
+/** Finds what is said to a program that reads its password. */
+const SAID = commandWith('(echo|printf) ', /(\|[^;|&\n]*?(?:\bsudo -\w*S|--password-stdin)\b)/.source);
+/** What stands before the host of an address, as in `://name:secret@host`, unless it is a plain name. */
+const SIGN_IN = /:\/\/(?!\w*@)[^\s/'"]+(?=@)/g;
+
 const ASSIGNMENT = /\b((?:\w*(?:api|access|private)-(?=key))?\w+)\s*=\s*/gi;
 const SECRET_NAME = /pass|pwd|token|secret|cred|auth|(?:api|access|private)[_-]?key/i;
 const OPTION = /-(?:password|passwd|pass|pwd|token|secret|auth|(?:api|access)[_-]?key)[=\s]+/gi;
-const BEARER = /(Authorization:\s*Bearer\s+)\S+/gi;
+const AUTHORIZATION = /(Authorization:\s*(?:Bearer|Basic|Token)\s+)\S+/gi;
 const KEY = /(?:password|passwd|token|secret|(?:api|access)[_-]?key)\s*[:=]\s*/gi;
 // "x{6}x*" in place of "x{6,}", which takes stack for every character.
 const KNOWN_KEY =
@@ -70,16 +91,23 @@ function maskValuesAfter(text: string, lead: RegExp, leadsSecret = (_found: RegE
   return masked + text.slice(copied);
 }
 
+/** Masks what programs are given as plain arguments. */
+function maskArguments(command: string): string {
+  let text = command.replace(SAID, (all, echo, reader) => (reader ? `${echo} ${MASK} ${reader}` : all));
+  for (const lead of OPTIONS_OF_PROGRAMS) text = maskValuesAfter(text, lead, ([, option]) => !!option);
+  return text.replace(SIGN_IN, `://${MASK}`);
+}
+
 /** Masks what follows a telltale: each of these rules needs a word of `HAS_TELLTALE`. */
 function maskTelltales(command: string): string {
-  let text = maskValuesAfter(command, SSHPASS, ([, option]) => !!option);
-  text = maskValuesAfter(text, ASSIGNMENT, ([, name = '']) => SECRET_NAME.test(name));
-  text = maskValuesAfter(text, OPTION).replace(BEARER, `$1${MASK}`);
+  let text = maskValuesAfter(command, ASSIGNMENT, ([, name = '']) => SECRET_NAME.test(name));
+  text = maskValuesAfter(text, OPTION).replace(AUTHORIZATION, `$1${MASK}`);
   return maskValuesAfter(text, KEY).replace(KNOWN_KEY, MASK);
 }
 
 export function maskCmd(command: string): string {
-  const text = HAS_TELLTALE.test(command) ? maskTelltales(command) : command;
+  let text = maskArguments(command);
+  if (HAS_TELLTALE.test(text)) text = maskTelltales(text);
   return HAS_LONG_WORD.test(text) ? text.replace(LONG_WORD, MASK) : text;
 }
 

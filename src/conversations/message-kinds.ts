@@ -1,5 +1,5 @@
 import { textOf } from '../base/json.ts';
-import { COMPACT_MARKER } from './index-entry.ts';
+import { COMPACT_MARKER, errorIn } from './index-entry.ts';
 import type { ChatMessage } from './records.ts';
 
 /** What a bubble shows. An empty `text` counts only on a user's message, which may be attachments alone. */
@@ -24,3 +24,15 @@ export const _esAviso = (message: ChatMessage) =>
 /** Whether a message is an answer of this chat's own agent, also when it is an error. */
 export const isAnswer = (message: ChatMessage) =>
   message.role === 'assistant' && !message._shared && !_esAviso(message);
+
+/**
+ * Whether the message only tells how a turn ended that brought no answer. A question is one, and any other true answer
+ * knows what it took.
+ */
+export const isEnding = ({ role, content, aborted, safeToReplay, waitingForUser, worked, tokens }: ChatMessage) => {
+  const isTrue = waitingForUser || worked || tokens;
+  return (
+    role === 'assistant' &&
+    (aborted !== undefined || safeToReplay !== undefined || (!isTrue && errorIn(textOf(content)) !== ''))
+  );
+};

@@ -4,8 +4,7 @@ import { timedId } from '../../base/ids.ts';
 import { numberOf, recordsOf, textOf } from '../../base/json.ts';
 import { MiB } from '../../base/sizes.ts';
 import type { Attachment } from '../../chat/records.ts';
-import { errorIn } from '../../conversations/index-entry.ts';
-import { _esAviso, hasBubble } from '../../conversations/message-kinds.ts';
+import { _esAviso, hasBubble, isEnding } from '../../conversations/message-kinds.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
 import { contentWith } from '../../turns/attachment-note.ts';
 import type { SharedMessage } from '../records.ts';
@@ -25,11 +24,6 @@ export const ATTACHED = '\n[archivos adjuntos en el equipo del otro usuario]';
 const OLD_NOTE = '\\[(?:El usuario ha adjuntado|The user attached|Archivos adjuntos — ábrelos:)';
 const HAS_OLD_NOTE = new RegExp(OLD_NOTE);
 const OLD_NOTES = new RegExp(`(?<!\\n)\\n*${OLD_NOTE}[^\\n]*(?:\\n- [^\\n]*)*`, 'g');
-
-/** Whether the message only tells how a turn ended that brought no answer. A true answer knows what it took. */
-const isEnding = ({ role, content, aborted, safeToReplay, worked, tokens }: ChatMessage) =>
-  role === 'assistant' &&
-  (aborted !== undefined || safeToReplay !== undefined || (!worked && !tokens && errorIn(textOf(content)) !== ''));
 
 /** Whether the user or an agent said it, here or elsewhere. The application's notes speak of its own computer alone. */
 const isSaid = (message: ChatMessage) =>

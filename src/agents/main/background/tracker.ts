@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import { codeOf } from '../../../base/answer.ts';
 import { type Fields, recordOf, recordsOf, textOf } from '../../../base/json.ts';
 import type { FileSystem } from '../../../base/main/services.ts';
+import { shownCommand } from '../../masking.ts';
 import type { SaysInterim } from './interim.ts';
 import { isService } from './services.ts';
 
@@ -108,7 +109,7 @@ export function rastreador(
     vivos: () => tasks.size,
     descr() {
       const told = [...tasks.values()].flatMap(({ description }) => description || []).slice(0, SHOWN_TASKS);
-      return (hideCredentials(told.join(' · ')) || String(tasks.size)).slice(0, SHOWN_LENGTH);
+      return shownCommand(hideCredentials(told.join(' · ')), SHOWN_LENGTH) || String(tasks.size);
     },
   };
 }

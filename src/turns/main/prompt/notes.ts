@@ -2,7 +2,9 @@
 import { join } from 'node:path';
 import type { CompatModel } from '../../../agents/main/claude/index.ts';
 import { APP_NAME } from '../../../base/product.ts';
+import { isAnswer, isEnding } from '../../../conversations/message-kinds.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
+import { drives, esNotaDeLaApp } from '../../../outcome/tasks/kinds.ts';
 import { KEPT_PROJECT } from '../../../vault/kept.ts';
 import type { CredentialVault } from '../../../vault/main/index.ts';
 import { partOf, vaultIndex, vaultOrWhy, vaultSnapshot } from '../../../vault/views.ts';
@@ -116,9 +118,16 @@ export type VaultListings = Pick<CredentialVault, 'loadVault'>;
 const VAULT_TRIGGER =
   /\b(?:api|key|token|secret|password|passwd|login|creden[tc]ial|ssh|deploy|despliegue|server|servidor|vps|vault|oauth|bearer|access[_-]?key)\b|\.env\b|\bcontraseñ\w/i;
 
-/** Whether the prompt may need values. What the other side of a shared chat says needs none. */
-const needsValues = ({ mode }: Turn, recent: readonly ChatMessage[]) =>
-  mode === 'manager' || recent.some((message) => !message._shared && VAULT_TRIGGER.test(contentOf(message)));
+/**
+ * Whether this user or an agent has said it. The application speaks of a spent "token limit", and repeats what was run.
+ * Only its notes on the open task bring words of the user: those of a card that he has edited.
+ */
+const isSaid = (message: ChatMessage, openTask: readonly ChatMessage[]) =>
+  isAnswer(message) ? !isEnding(message) : drives(message) && (!esNotaDeLaApp(message) || openTask.includes(message));
+
+/** Whether the prompt may need values. */
+const needsValues = ({ mode }: Turn, openTask: readonly ChatMessage[], recent: readonly ChatMessage[]) =>
+  mode === 'manager' || recent.some((message) => VAULT_TRIGGER.test(contentOf(message)) && isSaid(message, openTask));
 
 /**
  * What the prompt says of the vault: names, then values. Those go only into one that may need them, and what
@@ -131,7 +140,7 @@ function vaultNotes(
   recent: readonly ChatMessage[],
 ): [names: string, values: string] {
   const { isShared, readOnly } = turn;
-  const isNeeded = !isShared && readOnly !== true && needsValues(turn, recent);
+  const isNeeded = !isShared && readOnly !== true && needsValues(turn, openTask, recent);
   const [namesNote, valuesNote] = isShared ? [sharedNamesNote, sharedValuesNote] : [vaultNamesNote, vaultValuesNote];
   const vault = vaultOrWhy(loadVault);
   if (typeof vault === 'string') return isNeeded ? ['', valuesNote(vault)] : [namesNote(vault), ''];

@@ -4,11 +4,14 @@ import { afterEach, describe, expect, test, vi } from 'vitest';
 import { testContext } from '../../../../test/context.ts';
 import { put } from '../../../../test/files.ts';
 import { useRoot } from '../../../../test/profile.ts';
+import { openRunner } from '../../../../test/runner.ts';
 import { historyOf, turnOf } from '../../../../test/turns.ts';
 import type { CompatModel } from '../../../agents/main/claude/index.ts';
 import { markStopped } from '../../../agents/main/running-turns.ts';
+import { HOUR } from '../../../base/durations.ts';
 import { MiB } from '../../../base/sizes.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
+import { avisoAccionesHechas, terminalTurnMessage } from '../../../outcome/terminal.ts';
 import { KEPT_PROJECT } from '../../../vault/kept.ts';
 import type { Vault } from '../../../vault/records.ts';
 import { dataRoot } from '../../../workspaces/main/index.ts';
@@ -111,6 +114,48 @@ test.each<[string, Partial<Turn>, boolean]>([
     opened,
     !opened,
   ]);
+});
+
+const SPENT = "You've hit your token limit";
+const failed = { error: SPENT, actions: ['Running: npm login'] };
+
+test.each<[what: string, said: Partial<ChatMessage>, opened: boolean]>([
+  ['the end of a turn', terminalTurnMessage([], failed, `⚠ ${SPENT}`, 1), false],
+  ['one that an earlier version stored', { role: 'assistant', content: `⚠ ${SPENT}` }, false],
+  ['what a cut turn did', avisoAccionesHechas(failed.actions), false],
+  ['a notice', { role: 'assistant', content: SPENT, _aviso: true }, false],
+  ['a repair', { content: 'Deploy it first', _verifier: true, _redrive: true }, false],
+  ['what a directive did', { content: 'vault: saved', _system: true }, false],
+  ['an answer that begins like an error', { role: 'assistant', content: '⚠ ¿Uso tu vault?', tokens: 9 }, true],
+  ['a question that does', { role: 'assistant', content: '⚠ ¿Uso tu vault?', waitingForUser: true }, true],
+  ['a draft', { role: 'assistant', content: 'Falta el login', _hidden: true }, true],
+  ['another agent', { content: 'Revisa el login', _injected: true, _automatic: true }, true],
+  ['a card', { content: 'Revisa el login', kbCard: 'c1', _injected: true, _automatic: true }, true],
+  ['a card that a note brings', { content: 'Revisa el login', kbCardIds: ['c1'], _hidden: true }, true],
+])('%s opens the vault for later turns: %s', async (_what, message, opened) => {
+  const before = { role: 'user', content: 'Pinta el botón', ...message } as ChatMessage;
+  const messages = [...historyOf('Pinta el botón', 'Hecho'), before, ...historyOf('Ahora, de verde')];
+  expect((await road().promptFor({ messages })).vaultInjected).toBe(opened);
+});
+
+test('a card that the user has edited opens the vault with its new words', async () => {
+  const edit = { role: 'user', content: '[The card [c1] now says: usa la contraseña]', _hidden: true, _aviso: true };
+  const task = { role: 'user', content: 'Entra en la web', kbCard: 'c1', _taskExecution: 'task' };
+  const messages = [edit, task] as ChatMessage[];
+  expect((await road().promptFor({ messages, tasks: ['task'] })).vaultInjected).toBe(true);
+});
+
+test('a spent limit opens no vault', async () => {
+  const { runner, asked, clock, chat, write } = openRunner();
+  for (const part of [runner.failures, runner.limits, runner.watches]) part.start();
+  const talk = chat();
+  await write(talk, 'Pinta el botón de azul');
+  await asked[0]?.fail(`${SPENT} — resets in 5 min`, { actions: ['Editing shop.css'], safeToReplay: false });
+  await clock.advance(HOUR);
+  await write(talk, 'Ahora, de verde');
+  const messages = asked.at(-1)?.request.messages ?? [];
+  expect(serialize(messages)).toContain(SPENT);
+  expect((await road().promptFor({ messages })).vaultInjected).toBe(false);
 });
 
 test('what the other side of a shared chat says is told apart line by line, and opens neither vault nor file', async () => {

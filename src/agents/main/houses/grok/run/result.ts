@@ -101,7 +101,7 @@ function resultOfStream(lines: unknown[]): GrokTurnResult {
 function nameOfEntry(entry: unknown): string {
   const { toolName, function: called, name, title } = recordOf(entry);
   const said = typeof entry === 'string' ? entry : toolName || recordOf(called).name || name || title || 'tool';
-  return asText(said).slice(0, ACTION_MAX);
+  return shownCommand(asText(said), ACTION_MAX) || 'tool';
 }
 
 /** The result of an output that is one JSON document. It tells the answer, but not all that happened. */
