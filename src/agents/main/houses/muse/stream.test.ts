@@ -49,7 +49,7 @@ test.each<[string, (Event | string)[], Partial<MuseReport>]>([
     [tool('read_file'), tool('shell'), tool('edit_file', 'denied'), tool(), tool('shell')],
     { actions: ['shell', '?'], vistas: ['shell', 'edit_file', '?'], hadAction: true },
   ],
-  ['work for a sub-agent', [tool('subagent_spawn')], { actions: [], vistas: [], hadAction: true }],
+  ['work for a sub-agent', [tool('subagent_spawn')], { actions: ['subagent_spawn'], vistas: [], hadAction: true }],
   ['a line too long to read', ['x'.repeat(300), started('a')], { vistas: ['?'], eventos: 2 }],
   ['no event at all', ['muse: hello', ''], { eventos: 0, hadAction: false }],
   [

@@ -71,7 +71,6 @@ export function lectorMuse(maxLinea = LINE_MAX, tellQuoted: (hashes: string[]) =
   let model = '';
   let tokens = 0;
   let eventos = 0;
-  let delega = false;
 
   function runOf({ command_id }: Fields): Run {
     const key = command_id === undefined || command_id === null ? latest : String(command_id);
@@ -85,10 +84,8 @@ export function lectorMuse(maxLinea = LINE_MAX, tellQuoted: (hashes: string[]) =
     const { tool_name, outcome } = recordOf(correlation_facts);
     const name = textOf(tool_name).slice(0, TOOL_NAME_MAX) || UNKNOWN_TOOL;
     const succeeded = outcome === 'success';
-    if (succeeded && MUSE_DELEGA.has(name)) delega = true;
-    if (MUSE_LECTURA.has(name)) return;
-    vistas.add(name);
-    if (succeeded) acciones.add(name);
+    if (succeeded && (MUSE_DELEGA.has(name) || !MUSE_LECTURA.has(name))) acciones.add(name);
+    if (!MUSE_LECTURA.has(name)) vistas.add(name);
   }
 
   function end(run: Run, type: string, { terminal, text, reason }: Fields): void {
@@ -151,7 +148,7 @@ export function lectorMuse(maxLinea = LINE_MAX, tellQuoted: (hashes: string[]) =
         eventos,
         actions,
         vistas: [...vistas],
-        hadAction: actions.length > 0 || delega,
+        hadAction: actions.length > 0,
       };
     },
   };
