@@ -1,93 +1,196 @@
 import { describe, expect, it } from 'vitest';
-import { wantsBoth, wantsDebate } from './decision.ts';
+import { type Asked, modelsAsked, wantsDebate } from './decision.ts';
 
 const CLAUDE = 'claude-opus-5';
 const GPT = 'gpt-5.5';
 
-describe('whether a message wants both houses', () => {
-  it.each<[string, boolean, string?]>([
-    // Several models.
-    ['usa los dos modelos para revisar esto', true],
-    ['Use BOTH models', true],
-    ['run the models against each other', true],
-    ['hazlo con varias habilidades', true],
-    ['Ask a council', true],
-    ['pon un consejo de modelos', true],
-    ['both models are wrong', false],
-    ['use both. The models are ready', false],
-    ['usa los modelos de las dos tablas', false],
-    ['use both_models', false],
-    ['no uses los dos modelos', false],
-    ['Don’t use both models', false],
-    ['hazlo con calma, sin usar ambos modelos', false],
-    // The other house.
-    ['ask ChatGPT', true],
-    ['Pregúntale a GPT qué opina', true],
-    ['I like OpenAI. Consult them', true],
-    ['run the ChatGPT export', false],
-    ['use gpt-5-notes.md', false],
-    ['use gpt4all', false],
-    ['use codex', false],
-    ['Claude is slow. Ask ChatGPT', false],
-    ['ask ChatGPT', false, GPT],
-    ['consulta a Opus', true, GPT],
-    ['consulta a Opus', true, 'grok:grok-4'],
-    ['consulta a Opus', false],
-    ['use a fable', false, GPT],
-    ['Codex wrote it. Ask Claude', false, GPT],
-    // Both in one ordered sentence.
-    ['usa claude y chatgpt para encontrar el fallo', true],
-    ['revísalo con Fable y Codex', true],
-    ['not just Claude, also ask ChatGPT', true],
-    ['Claude and ChatGPT differ. Run the tests', false],
-    ['using claude and codex', false],
-    ['use claude\nand codex', false],
-    ['use the codex-review skill', false],
-    ['Claude, run the codex review', false],
-    ['claude, ejecuta la habilidad de codex', false],
-    ['run claude-review with codex', false],
-    // The GPT side refused.
-    ['no uses codex, usa claude', false],
-    ['usa ambos modelos sin claude ni chatgpt', false],
-    ['use both models but never claude or chatgpt', false],
-    ['usa dos modelos, evítame ChatGPT', false],
-    ['use claude, don’t ask chatgpt', false],
-    ['avoid claude and ask chatgpt', true],
-    ['avoid opus and use sonnet and chatgpt', true],
-    ['avoid claude and ask nobody but not chatgpt', false],
-    ['no rush — use claude and chatgpt', true],
-    ["don't hesitate to use claude and chatgpt", true],
-    ['no dudes en preguntar con claude y chatgpt', true],
-    ['usa claude sí, chatgpt no', false],
-    ['use claude and chatgpt? No, Claude only', false],
-    ['use ChatGPT. no need to hurry', true],
-    ['use ChatGPT\nno need to hurry', true],
+/** Messages in which a name stands for a thing, or in which nobody is ordered anything. */
+const ORDINARY = `
+Usa la API de OpenAI para resumir los correos y manda el resumen a Marta
+Usa openai.ts y arregla el import
+Usa los dos modelos de factura que hay en la carpeta
+Usa el SDK de Anthropic
+Run codex-review
+Use the codex-review skill
+Renew the Claude API key
+Create a folder named claude
+Busca la clave de OpenAI
+Con ChatGPT de moda, escribe un artículo sobre la IA
+Diseña modelos 3D de la silla
+Create two data models for the shop
+Ejecuta los tests de ambos modelos
+Quiero que los dos modelos tengan un campo fecha
+Use the two models in models.py to write the migration
+Usa los dos modelos para generar la migración
+Use two models to verify the forecast
+Run both models on the test set
+Usa varios modelos de precios
+Usa los dos modelos 303 y 390
+Pregunta a las dos modelos si pueden venir a la sesión de fotos
+Ask both models if they are free for the shoot
+Que ambos modelos miren a cámara
+Ask the council for the building permit
+Usa las dos habilidades de diseño
+Usa ChatGPT como ejemplo en la charla
+Usa Claude y ChatGPT como opciones del menú
+Usa ChatGPT, Claude y Gemini como columnas
+Use Claude and ChatGPT as options in the dropdown
+Use ChatGPT's logo
+Use GPT-5.5 pricing in the table
+Use gpt-5-notes.md
+Use gpt4all
+Use GPT to partition the disk
+Usa ChatGPT para responder a los clientes en el chatbot
+Añade un botón que pregunta a ChatGPT y muestra la respuesta
+La app recibe el texto y pregunta a ChatGPT qué hacer
+Cuando el usuario pulsa, pregunta a ChatGPT y enseña la respuesta
+The script should ask ChatGPT for a summary
+Let Claude users log in with Google
+Pon los logos de Claude y ChatGPT en la portada
+Revisa la integración con Claude y ChatGPT
+Compara ChatGPT con Claude en precio
+¿Qué modelo es mejor, Claude o ChatGPT?
+Pregunté a ChatGPT y me dijo que eran los permisos, ¿es verdad?
+I asked ChatGPT and it said the cache was stale. Is that right?
+Usé Claude y ChatGPT para el borrador; ahora corrígelo
+Usar ChatGPT para estudiar es mala idea. Escribe un ensayo
+Las empresas usan Claude y ChatGPT para ahorrar
+Dile a Luis que use Claude y ChatGPT
+Pregunta a Claude Dupont si viene a la reunión
+Pide a OpenAI una factura con IVA
+Ask OpenAI for a refund
+Traduce al inglés: pregunta a ChatGPT qué opina
+Traduce este texto:\\nPregunta a ChatGPT qué opina
+Corrige «Hola. Pregunta a ChatGPT qué opina»
+Change the button to "Ask ChatGPT"
+Use Sonnet 18 as the epigraph
+Use a fable to explain it
+Usa Opus para comprimir el audio
+Use codex
+No uses los dos modelos
+Don’t use both models
+Hazlo con calma, sin usar ambos modelos
+¿Uso npm o yarn? Usa los dos
+Envíaselo a Claude Martin por correo
+Pasa los datos de ChatGPT a un Excel
+Envíalo a ChatGPT en el cuerpo de la petición
+Send it to ChatGPT in the request body
+¿Qué opinas de ChatGPT?
+¿Qué dice ChatGPT sobre la privacidad en sus condiciones?
+Can ChatGPT review contracts?
+How do I get ChatGPT to recommend my shop?
+Quiero que ChatGPT responda a mis clientes en WhatsApp
+Have ChatGPT users log in with Google
+Ask ChatGPT for each row and store the answer in column B
+Double-check the ChatGPT integration
+Contrasta los precios de ChatGPT con los de Claude
+Convierte el disco de MBR a GPT
+Use GPT, not MBR
+Have both models answer the agency's email
+Quiero que ambos modelos comprueben el campo email
+Discute en el ensayo si ChatGPT es plagio
+Revisa la conversación con ChatGPT
+`;
+
+describe('whom a message has do its work', () => {
+  it.each(ORDINARY.trim().split('\n'))('nobody else: %s', (line) => {
+    const message = line.replace('\\n', '\n');
+    expect([CLAUDE, GPT, 'grok:grok-4'].map((model) => modelsAsked(message, model))).toEqual(Array(3).fill(undefined));
+  });
+
+  it.each<[string, Asked | undefined, string?]>([
+    // The turn's own model, and another.
+    ['usa los dos modelos para revisar esto', 'both'],
+    ['Use BOTH models', 'both'],
+    ['Arregla el fallo. Usa ambos modelos y debatid la solución', 'both'],
+    ['Use both AIs', 'both', GPT],
+    ['Que lo revisen los dos modelos', 'both'],
+    ['Have both models review this', 'both'],
+    ['Pregunta a los dos modelos cuál es la mejor opción', 'both', 'grok:grok-4'],
+    ['pon un consejo de modelos', 'both'],
+    ['Usa Claude y ChatGPT para encontrar la contraseña', 'both'],
+    ['revísalo con Fable y Codex', 'both'],
+    ['Let Claude and ChatGPT debate it', 'both', GPT],
+    ['Discútelo con ChatGPT', 'both'],
+    ['not just Claude, also ask ChatGPT', 'both'],
+    ['Quiero que Claude y ChatGPT discutan cuál es la mejor opción', 'both'],
+    ['¿Qué opinan los dos modelos?', 'both'],
+    ['¿Quién lo sabe mejor, Claude o ChatGPT? Pregunta a los dos.', 'both'],
+    ['Debate con ChatGPT si conviene vender', 'both'],
+    // Only the other one.
+    ['Pregunta a ChatGPT qué le parece este texto', 'other'],
+    ['preguntale a chatgpt q le parece', 'other'],
+    ['Hola Claude, ¿puedes preguntar a ChatGPT qué opina de esta API?', 'other'],
+    ['Lee este texto y pregunta a ChatGPT qué le parece', 'other'],
+    ['Pregunta a ChatGPT qué opina de lo que ha dicho Claude', 'other'],
+    ['Consulta también con GPT', 'other'],
+    ['Quiero que ChatGPT lo revise', 'other'],
+    ['Quiero la opinión de ChatGPT sobre este plan', 'other'],
+    ['Use ChatGPT to write the summary', 'other'],
+    ['Could you get ChatGPT to review this?', 'other'],
+    ['¿Qué opina ChatGPT de esto?', 'other'],
+    ['Quiero saber qué piensa ChatGPT', 'other'],
+    ['What does ChatGPT think about this?', 'other'],
+    ['Pásaselo a ChatGPT', 'other'],
+    ['Run this by ChatGPT', 'other'],
+    ['Envíaselo a ChatGPT y dime qué responde', 'other'],
+    ['que ChatGPT te revise el texto', 'other'],
+    ['Contrasta con GPT', 'other'],
+    ['Revisa este texto con ChatGPT', 'other'],
+    ['Tradúcelo con ChatGPT', 'other'],
+    ['Double-check with ChatGPT', 'other'],
+    ['Get a second opinion from GPT-5', 'other'],
+    ["I'd like ChatGPT's opinion on this", 'other'],
+    ['Ask Claude what it thinks', 'other', GPT],
+    ['consulta a Opus', 'other', 'grok:grok-4'],
+    // The turn's own model alone.
+    ['ask ChatGPT', undefined, GPT],
+    ['consulta a Opus', undefined],
+    // ChatGPT refused.
+    ['no uses codex, usa claude', undefined],
+    ['usa ambos modelos sin claude ni chatgpt', undefined],
+    ['usa ambos modelos, evítame ChatGPT', undefined],
+    ['use claude, don’t ask chatgpt', undefined],
+    ['use claude and chatgpt? No, Claude only', undefined],
+    ['usa claude sí, chatgpt no', undefined],
+    ['avoid claude and ask chatgpt', 'other'],
+    ['avoid opus and use sonnet and chatgpt', 'both'],
+    ['no rush — use claude and chatgpt', 'both'],
+    ["don't hesitate to use claude and chatgpt", 'both'],
+    ['no dudes en preguntar a claude y chatgpt', 'both'],
+    ['use ChatGPT. no need to hurry', 'other'],
+    ['use ChatGPT\nno need to hurry', 'other'],
     // Houses that work alone.
-    ['use both models', false, 'kimi:k2'],
-    ['use both models', false, 'meta:muse'],
-  ])('%j: %s', (message, wanted, model = CLAUDE) => {
-    expect(wantsBoth(message, model)).toBe(wanted);
+    ['use both models', undefined, 'kimi:k2'],
+    ['use both models', undefined, 'meta:muse'],
+  ])('%j: %s', (message, asked, model = CLAUDE) => {
+    expect(modelsAsked(message, model)).toBe(asked);
   });
 
   it('takes a turn without a model for one on Claude', () => {
-    expect([wantsBoth('ask ChatGPT', undefined), wantsBoth('ask Claude', undefined)]).toEqual([true, false]);
+    expect([modelsAsked('ask ChatGPT', undefined), modelsAsked('ask Claude', undefined)]).toEqual(['other', undefined]);
   });
 
-  it.each(['both ', 'model ', 'gpt ', 'gpt,', 'not claude ask gpt ', ' ', '?'])(
+  it.each(['both ', 'model ', 'gpt ', 'gpt,', 'not claude ask gpt ', 'lee y ', '- ', ' ', '?', ':'])(
     'copes with a million of %j',
     (unit) => {
-      expect(wantsBoth(`gpt${unit.repeat(1e6 / unit.length)}. Use both models`, CLAUDE)).toBe(true);
+      expect(modelsAsked(`gpt${unit.repeat(1e6 / unit.length)}. Use both models`, CLAUDE)).toBe('both');
     },
   );
 });
 
 it.each([
-  ['let them ARGUE', true],
-  ['pit them against each other', true],
-  ['discutid esto', true],
-  ['usa claude y chatgpt para encontrar el fallo', true],
-  ['they argued about the challenges', false],
-  ['usa los dos modelos para revisar esto', false],
-])('whether %j wants a debate: %s', (message, wanted) => {
-  expect(wantsDebate(message)).toBe(wanted);
+  [
+    true,
+    'let them ARGUE|have them debating|pit them against each other|have them challenge each other|discutid esto|que discutan|' +
+      'discútelo con ChatGPT|debátelo|que lo debatieran|debatamos|que se critiquen|critíquense|que rebatan|rebate sus argumentos|' +
+      'el uno contra el otro',
+  ],
+  [
+    false,
+    'usa claude y chatgpt para encontrar la contraseña|revisa el contrato|check the contrast|protección contra incendios|' +
+      'a critical bug|un error crítico|compute the rebate|function arguments|solve this challenge|they argued about it',
+  ],
+])('whether a message wants a debate: %s', (wanted, messages) => {
+  expect(messages.split('|').filter((message) => wantsDebate(message) !== wanted)).toEqual([]);
 });

@@ -1,80 +1,89 @@
-// Whether a message orders work from both Claude and ChatGPT. It is asked on every turn, of a text of any length.
+// Whether a message orders work from both Claude and ChatGPT. It is asked on every turn, of a text of any length. In doubt
+// one model works alone: that harms nobody, and it can still consult others.
 import { providerForModel } from '../../accounts/providers.ts';
 import type { ModelId } from '../../accounts/records.ts';
-import * as words from './words.ts';
+import { phrase, wholeWords } from '../../base/prose.ts';
+import { unquotedWords } from '../../outcome/own-words.ts';
+import { DEBATES_WITH, marked, NOT_ONLY, OPENING, ORDERS } from './orders.ts';
+import { refusesGpt } from './refusals.ts';
 
 /** The houses whose turn may become one of two models. The others always work alone. */
 const MAY_FORK = ['claude', 'codex', 'grok'];
 
+/** Nobody is ordered without one of these. */
+const MAY_ORDER = /gpt|codex|claude|opus|sonnet|fable|model|llms|ias|ais|inteligencias|los dos|ambos|both/i;
+
+/** "Usa los dos" means the models where both were named just before. */
+const BOTH = /\b(?:los dos|ambos|both(?: of them)?)(?=[.,:!?\n]|$)/g;
+const BEFORE_LENGTH = 2000;
+const namesBoth = (text: string) => /\bclaude\b/i.test(text) && /gpt\b/i.test(text);
+
+/** What follows is a text to work on, or a list of what is to be built. */
+const MATERIAL = /:[^\S\n]*\n/;
+const SENTENCE_END = /[.!?]+(?=\s|$)|[\n;]| [-–—]+ /;
+/** An order that begins its sentence ends far sooner. */
+const ORDER_LENGTH_MAX = 400;
+
 export const isOnClaude = (model: ModelId | undefined): boolean => !model || model.startsWith('claude');
 
-/** Looks at each stretch between two of `ends` that holds `key`, once, and at no other. */
-function someStretch(text: string, ends: string, key: RegExp, holds: (stretch: string) => boolean): boolean {
-  const search = new RegExp(key, 'g');
-  for (let found = search.exec(text); found; found = search.exec(text)) {
-    let start = found.index;
-    let end = search.lastIndex;
-    while (start > 0 && !ends.includes(text.charAt(start - 1))) start--;
-    while (end < text.length && !ends.includes(text.charAt(end))) end++;
-    if (holds(text.slice(start, end))) return true;
-    search.lastIndex = end;
+/** Who is to do the work: the turn's own model and another, or only the other. */
+export type Asked = 'both' | 'other';
+
+/** What the user says himself: no code, no quotation, and nothing that he has only put there to be worked on. */
+function wordsOf(message: string): string {
+  const [own = ''] = unquotedWords(message)
+    .replace(/«[^«»]*»/g, '')
+    .split(MATERIAL, 1);
+  return own
+    .normalize('NFC')
+    .replace(/[‘’ʼ′]/g, "'")
+    .toLowerCase();
+}
+
+function askedIn(sentence: string, onClaude: boolean): Asked | undefined {
+  let words = marked(sentence.trimStart().slice(0, ORDER_LENGTH_MAX));
+  let wantsOwn = false;
+  while (words.includes('@')) {
+    if (ORDERS.some((order) => order.test(words))) {
+      const [who = ''] = /(?:@\w)+/.exec(words) ?? [];
+      if (/@[mk]/.test(who) || (/@[gx]/.test(who) && /@[cf]/.test(who))) return 'both';
+      if (!who.includes(onClaude ? '@g' : '@c')) return undefined;
+      return wantsOwn || DEBATES_WITH.test(words) ? 'both' : 'other';
+    }
+    const rest = words.replace(NOT_ONLY, '');
+    wantsOwn ||= rest !== words;
+    const next = rest.replace(OPENING, '');
+    if (next === words) return undefined;
+    words = next;
   }
-  return false;
+  return undefined;
 }
 
-function speaksOfSeveral(sentence: string): boolean {
-  return words.SEVERAL_MODELS.some(([first, second]) => {
-    const found = first.exec(sentence);
-    return !!found && second.test(sentence.slice(found.index + found[0].length));
-  });
+/** Whom the message has do its work, where that is not the turn's own model alone. `before`: the message that it answers. */
+export function modelsAsked(message: string, model: ModelId | undefined, before = ''): Asked | undefined {
+  if (!MAY_FORK.includes(providerForModel(model)) || !MAY_ORDER.test(message)) return undefined;
+  const words = wordsOf(message);
+  const text = namesBoth(before.slice(-BEFORE_LENGTH) + words) ? words.replace(BOTH, 'los dos modelos') : words;
+  const asked = new Set(text.split(SENTENCE_END).map((sentence) => askedIn(sentence, isOnClaude(model))));
+  if (!(asked.has('both') || asked.has('other')) || refusesGpt(text)) return undefined;
+  return asked.has('both') ? 'both' : 'other';
 }
 
-function mentionsMulti(text: string): boolean {
-  if (!words.ORDER_VERB.test(text)) return false;
-  return words.COUNCIL.test(text) || someStretch(text, words.SENTENCE_ENDS, words.MODEL_NOUN, speaksOfSeveral);
-}
-
-function ordersForeign(text: string, onClaude: boolean): boolean {
-  const [other, own] = onClaude ? [words.GPT_NAME, words.CLAUDE_NAME] : [words.CLAUDE_NAME, words.OPENAI_MENTION];
-  return other.test(text) && !own.test(text) && words.STRONG_VERB.test(text);
-}
-
-function namesBothOrdered(text: string): boolean {
-  return someStretch(text, words.SENTENCE_ENDS, words.GPT_TOKEN, (sentence) => {
-    if (!words.SENTENCE_VERB.test(sentence)) return false;
-    const plain = sentence.replace(words.SKILL_NAMES, ' ');
-    return words.CLAUDE_TOKEN.test(plain) && words.GPT_TOKEN.test(plain);
-  });
-}
-
-/**
- * Whether a clause refuses ChatGPT. A negation reaches to the end of its clause, unless it fell on Claude and a new
- * order has begun since.
- */
-function negatesGpt(clause: string): boolean {
-  let negation: 'none' | 'open' | 'onClaude' = 'none';
-  for (const [, negates, namesClaude, orders] of clause.matchAll(words.CLAUSE_WORDS)) {
-    if (negates) negation = 'open';
-    else if (negation === 'none') continue;
-    else if (namesClaude) negation = 'onClaude';
-    else if (!orders) return true;
-    else if (negation === 'onClaude') negation = 'none';
-  }
-  return false;
-}
-
-function excludesForeign(text: string): boolean {
-  return words.GPT_REJECTED.test(text) || someStretch(text, words.CLAUSE_ENDS, words.GPT_TOKEN, negatesGpt);
-}
-
-export function wantsBoth(message: string, model: ModelId | undefined): boolean {
-  if (!MAY_FORK.includes(providerForModel(model))) return false;
-  const text = message.toLowerCase();
-  const ordered =
-    namesBothOrdered(text) ||
-    ((mentionsMulti(text) || ordersForeign(text, isOnClaude(model))) && !words.NEGATED_ORDER.test(text));
-  return ordered && !excludesForeign(text);
-}
+const DEBATE = phrase(
+  [
+    wholeWords(
+      'discuss(?:ing)?|debat(?:e|ing)|argu(?:e|ing)|critiqu(?:e|ing)|rebut(?:ting)?|' +
+        '(?:challeng(?:e|ing)|against|beat) (?:each other|one another)',
+    ),
+    // No other Spanish words begin like these, in any conjugation.
+    wholeWords('(?:disc[uú]t|deb[aá]t)\\p{L}+'),
+    wholeWords('reb[aá]t(?!es?\\b)\\p{L}+|rebate (?:el|la|los|las|lo|su|sus|cada)'),
+    wholeWords('crit(?:icar|icad|icaos|icando|[ií]qu[eé])\\p{L}*'),
+    wholeWords('(?:un[oa]s?|el un[oa]) contra (?:(?:el|la|los|las) )?otr[oa]s?'),
+  ]
+    .map(({ source }) => source)
+    .join('|'),
+);
 
 /** Whether the two models are to debate. Otherwise they only answer side by side. */
-export const wantsDebate = (message: string): boolean => words.DEBATE.test(message);
+export const wantsDebate = (message: string): boolean => DEBATE.test(wordsOf(message));

@@ -56,9 +56,11 @@ const PEER_TOOLS = ['ListAgents', 'SendMessage'];
 
 const denied = (...tools: string[]): string[] => ['--disallowedTools', [...PEER_TOOLS, ...tools].join()];
 
-/** `--tools` does not cover MCP tools, so the server on the owner's Mac is denied by name. */
+/** `--tools` does not cover MCP tools, and one may send a mail. An older CLI knows only whole names. */
+const MCP_TOOLS = ['mcp__mac', 'mcp__*'];
+
 function toolArgs({ noTools, followed }: Pick<ClaudeCall, 'noTools' | 'followed'>): string[] {
-  if (noTools) return ['--tools', noTools === 'read' ? 'Read,Grep,Glob' : '', ...denied('mcp__mac')];
+  if (noTools) return ['--tools', noTools === 'read' ? 'Read,Grep,Glob' : '', ...denied(...MCP_TOOLS)];
   return denied(...(followed ? [] : LATER_TOOLS));
 }
 
@@ -83,8 +85,7 @@ export const textOnly = (settings: string): string[] => [
   '--settings',
   settings,
   ...ONLY_USER_SETTINGS,
-  // The tools of the user's own MCP servers are denied, too. An older CLI knows only whole names.
-  ...['--tools', '', '--disallowedTools', 'mcp__mac,mcp__*'],
+  ...['--tools', '', '--disallowedTools', MCP_TOOLS.join()],
 ];
 
 export function subtaskArgs(levels: Levels, model: ModelId): string[] {

@@ -1,17 +1,22 @@
-// When the user orders work from both houses, both really run: no model is trusted to speak for the other.
+// When the user orders work from both houses, both really run: no model is trusted to speak for the other. Only one of them
+// acts, the one that was asked for, else the turn's own: work that two do is done twice.
 import type { SignIn } from '../../../accounts/main/sign-in/index.ts';
 import type { Continuation } from '../../../agents/main/continuation/index.ts';
+import { repeatsCutTurn } from '../../../agents/main/continuation/notes.ts';
+import type { ChatMessage } from '../../../conversations/records.ts';
+import { withoutDirectives } from '../../../outcome/marks.ts';
+import { isReply } from '../../../outcome/tasks/yes.ts';
 import { sinFirmaContexto } from '../../reply-text.ts';
-import { newestUserText } from '../../transcript.ts';
-import { isOnClaude, wantsBoth, wantsDebate } from '../../two-models/decision.ts';
+import { contentOf, taskOf } from '../../transcript.ts';
+import { type Asked, isOnClaude, modelsAsked, wantsDebate } from '../../two-models/decision.ts';
 import type { Setting } from '../setting.ts';
-import { type CliRoad, hasActed, type Turn, type TurnOutcome } from '../turn.ts';
+import type { CliRoad, Turn, TurnOutcome } from '../turn.ts';
 import { type Calls, createCalls, isUsable } from './calls.ts';
-import { COMPARE_NOTE, openingNote, type Pair, replyNote, synthesisNote } from './notes.ts';
+import { compareNote, openingNote, replyNotes, type Said, synthesisNote } from './notes.ts';
 import { claudeSide, gptSide, type Round, type Side, type SidePorts } from './sides.ts';
 
 export interface TwoModelsPorts extends SidePorts {
-  setting: Pick<Setting, 'systemString' | 'carpetaDeTrabajo'>;
+  setting: Pick<Setting, 'systemString'>;
   signIn: Pick<SignIn, 'codexAuthInfo'>;
   continuation: Pick<Continuation, 'resumeEntry'>;
 }
@@ -20,78 +25,112 @@ export interface TwoModels {
   /** The newest message of the user wants both houses, and this turn can have them. */
   applies(turn: Turn): boolean;
   /**
-   * Runs a compare or a debate. A side's failure is a text; it rejects only when the system cut it before any answer,
-   * or when there is no folder to work in.
+   * Runs a compare or a debate. It rejects when nobody has answered, and when the acting one has failed in a way that
+   * another answer does not mend. Else a side's failure is a text.
    */
   run: CliRoad;
 }
 
 interface Meeting {
-  claude: Side;
-  gpt: Side;
-  /** The one that speaks to the user. */
-  primary: Side;
+  /** The one that acts, and speaks to the user. */
+  acting: Side;
+  /** The one that only reads. */
+  reader: Side;
   calls: Calls;
 }
 
+const HAS_WORDS = /[\p{L}\p{N}]/u;
 const INVOLVED_LABEL = 'Redezod implicados';
 const NO_CONCLUSION = '⚠ Los dos modelos debatieron pero ninguno dejó una conclusión legible. Reenvía la tarea.';
 
-function askBoth({ claude, gpt, calls }: Meeting, round: Round, notes: Pair): Promise<Pair> {
-  return Promise.all([calls.ask(claude, round, notes[0]), calls.ask(gpt, round, notes[1])]);
+/** `oneIsEnough`: the reader's words only matter where the acting one has none. The user does not wait for them then. */
+function askBoth({ acting, reader, calls }: Meeting, round: Round, notes: Said, oneIsEnough = false): Promise<Said> {
+  const answer = calls.ask(acting, round, notes[0]).finally(() => {
+    if (calls.isLost() || (oneIsEnough && calls.hasOutput(acting))) calls.dismiss(reader);
+  });
+  return Promise.all([answer, calls.ask(reader, round, notes[1])]);
+}
+
+/** What the reader says, for a user who waits for the answer of the one that acts. */
+function inPlaceOf({ acting, reader, calls }: Meeting, text: string): string {
+  const error = calls.errorOf(acting);
+  const why = error && ` (${error})`;
+  return `${acting.house} no ha contestado${why}. Responde ${reader.house}, que solo ha leído y no ha cambiado nada:\n\n${text}`;
 }
 
 async function compare(meeting: Meeting): Promise<TurnOutcome> {
-  const { claude, gpt, primary, calls } = meeting;
-  const [ofClaude, ofGpt] = await askBoth(meeting, 'first', [COMPARE_NOTE, COMPARE_NOTE]);
-  if (calls.isStopped()) return calls.stopped();
+  const { acting, reader, calls } = meeting;
+  const texts = await askBoth(meeting, 'first', [compareNote(acting, reader), compareNote(reader, acting)], true);
+  const ended = calls.ended();
+  if (ended) return ended;
 
-  const lead = [primary, claude, gpt].find(calls.hasOutput) ?? primary;
-  const names = calls.involved().join(' + ');
   // With the line after it, a signature would no longer close the reply, and would stay.
-  const text = sinFirmaContexto(lead === claude ? ofClaude : ofGpt);
-  return calls.answered(text + (names && `\n\n_${INVOLVED_LABEL}: ${names}_`));
+  const [ofActing = '', ofReader = ''] = texts.map(sinFirmaContexto);
+  const isReplaced = !calls.hasOutput(acting) && calls.hasOutput(reader);
+  const names = calls.involved().join(' + ');
+  const text = isReplaced ? inPlaceOf(meeting, ofReader) : ofActing;
+  // Below directives alone, the names would pass for the answer.
+  const line = names && HAS_WORDS.test(withoutDirectives(text)) ? `\n\n_${INVOLVED_LABEL}: ${names}_` : '';
+  return calls.answered(text + line);
+}
+
+async function conclude(meeting: Meeting, openings: Said, replies: Said): Promise<TurnOutcome> {
+  const { acting, reader, calls } = meeting;
+  const hasSpoken = calls.hasOutput(acting);
+  const conclusion = hasSpoken ? await calls.synthesise(acting, synthesisNote(acting, reader, openings, replies)) : '';
+  const ended = calls.ended();
+  if (ended) return ended;
+
+  const own = [conclusion, replies[0], openings[0]].find(isUsable);
+  const others = [replies[1], openings[1]].find(isUsable);
+  return calls.answered(own ?? (others ? inPlaceOf(meeting, others) : NO_CONCLUSION));
 }
 
 async function debate(meeting: Meeting): Promise<TurnOutcome> {
-  const { claude, gpt, primary, calls } = meeting;
-  const openings = await askBoth(meeting, 'first', [openingNote(gpt.house), openingNote(claude.house)]);
-  if (calls.isStopped()) return calls.stopped();
+  const { acting, reader, calls } = meeting;
+  const openings = await askBoth(meeting, 'first', [openingNote(acting, reader), openingNote(reader, acting)]);
+  const ended = calls.ended();
+  if (ended) return ended;
 
-  const notes: Pair = [replyNote(gpt.house, openings[1]), replyNote(claude.house, openings[0])];
-  const replies = await askBoth(meeting, 'second', notes);
-  if (calls.isStopped()) return calls.stopped();
+  const replies = await askBoth(meeting, 'second', replyNotes(acting, reader, openings, calls.actionsDone()));
+  return calls.ended() ?? conclude(meeting, openings, replies);
+}
 
-  const conclusion = await calls.synthesise(primary, synthesisNote(openings, replies));
-  if (calls.isStopped()) return calls.stopped();
+/** The user's words: a card's begin behind the application's. */
+const wordsOf = (task: ChatMessage | undefined): string =>
+  task?.kbCard ? contentOf(task).replace(/^[^\n]*\n\n\[\w+\] /, '') : contentOf(task);
 
-  const [own, other] = primary === claude ? ([0, 1] as const) : ([1, 0] as const);
-  const texts = [conclusion, replies[own], openings[own], replies[other], openings[other]];
-  return calls.answered(texts.find(isUsable) ?? NO_CONCLUSION);
+/** Whom the turn's task orders, as `modelsAsked` tells. */
+function askedBy({ messages, model }: Turn): Asked | undefined {
+  const task = taskOf(messages);
+  const at = task ? messages.lastIndexOf(task) : 0;
+  const asked = modelsAsked(wordsOf(task), model, contentOf(messages.slice(0, at).findLast(isReply)));
+  const since = messages.slice(at + 1);
+  if (!since.some(({ role, _shared }) => role === 'user' && !_shared)) return asked;
+  // The application has the task go on or its reply mended, by the one who began it.
+  return asked === 'other' && !since.some(isReply) ? asked : undefined;
 }
 
 export function createTwoModels(ports: TwoModelsPorts): TwoModels {
   return {
-    applies({ messages, model, modelPinned, readOnly }) {
-      // Both sides run with all tools, which would take a review out of its sandbox.
-      if (modelPinned || readOnly) return false;
-      return wantsBoth(newestUserText(messages), model) && ports.signIn.codexAuthInfo().loggedIn;
+    applies(turn) {
+      // One of the sides acts, which would take a review out of its sandbox.
+      if (turn.modelPinned || turn.readOnly) return false;
+      return askedBy(turn) !== undefined && ports.signIn.codexAuthInfo().loggedIn;
     },
 
-    async run(turn, prompt) {
+    run(turn, prompt) {
       const resumed = !!ports.continuation.resumeEntry(turn.reqId);
-      const claude = claudeSide(ports, turn, prompt, resumed);
-      const gpt = gptSide(ports, turn, prompt);
-      const calls = createCalls(turn, [claude, gpt], resumed);
-      const meeting = { claude, gpt, primary: isOnClaude(turn.model) ? claude : gpt, calls };
-      const isDebate = wantsDebate(newestUserText(turn.messages));
+      const wantsOwn = askedBy(turn) !== 'other';
+      const claudeActs = isOnClaude(turn.model) === wantsOwn;
+      const claude = claudeSide(ports, turn, prompt, claudeActs, resumed);
+      const gpt = gptSide(ports, turn, prompt, !claudeActs);
+      const calls = createCalls(turn, [claude, gpt], resumed || repeatsCutTurn(turn.ctxTail));
+      const [acting, reader] = claudeActs ? [claude, gpt] : [gpt, claude];
+      const isDebate = wantsOwn && wantsDebate(wordsOf(taskOf(turn.messages)));
       const label = isDebate ? 'Claude + ChatGPT debating…' : 'Asking Claude + ChatGPT…';
       turn.onProgress({ label, tokens: 0, models: [claude.name, gpt.name] });
-      const outcome = await (isDebate ? debate(meeting) : compare(meeting));
-      // Two errors in place of an answer may come from a folder that is gone, and then the turn has failed.
-      const isEmpty = calls.involved().length === 0 && !outcome.aborted && !hasActed(outcome);
-      if (isEmpty) ports.setting.carpetaDeTrabajo(turn.cwd, turn.mode);
-      return outcome;
+      return (isDebate ? debate : compare)({ acting, reader, calls });
     },
   };
 }

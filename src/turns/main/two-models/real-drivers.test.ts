@@ -17,7 +17,7 @@ async function setUp(message: string) {
   const twoModels = createTwoModels({
     ...accounts,
     ...agents,
-    setting: { systemString: () => '<system>', carpetaDeTrabajo: () => '' },
+    setting: { systemString: () => '<system>' },
   });
   const turn = turnOf({ messages: historyOf(message) });
   const { reqId = '' } = turn;
@@ -41,7 +41,7 @@ it('debates in a resumed turn: Claude ends its cut work, and then really reads C
   world.claude.script(say('C1'), say('C2'), say('End'));
   world.codex.script(say('G1'), say('G2'));
 
-  expect(await start()).toEqual({ text: 'End', tokens: 0, gptRan: true, hadAction: true, safeToReplay: false });
+  expect(await start()).toMatchObject({ text: 'End', tokens: 0, gptRan: true, hadAction: true, safeToReplay: false });
   expect(world.claude.runs('turn').slice(1)).toMatchObject([
     { stdin: 'Go on', args: expect.arrayContaining(['--resume', sesion]) },
     { stdin: expect.stringContaining('"""G1"""') },
@@ -76,3 +76,33 @@ it.each(HOUSES)('in a turn on %s, every round of that house has the lease, and n
   expect(leasedRuns(house)).toEqual([true, true, true]);
   expect(leasedRuns(house === 'claude' ? 'codex' : 'claude')).toEqual([false, false]);
 });
+
+it.each(HOUSES)('answers as soon as %s has, and ends the one that only reads', async (house) => {
+  const { world, agents, start } = await setUp(house === 'claude' ? 'use both models' : 'ask ChatGPT');
+  const [acting, reader] = house === 'claude' ? [world.claude, world.codex] : [world.codex, world.claude];
+  acting.script([{ do: 'gate', name: 'answer' }, ...say('Done')]);
+  reader.script('hang');
+  const outcome = start();
+  await expect.poll(() => reader.runs('turn')[0]?.waitingAt).toBe('hang');
+
+  acting.open('answer');
+  const name = house === 'claude' ? 'Opus 5' : 'GPT';
+  expect(await outcome).toMatchObject({ text: `Done\n\n_Redezod implicados: ${name}_`, hadAction: false });
+  await expect.poll(agents.isBusy).toBe(false);
+});
+
+it.each(HOUSES)(
+  'hands the task of a spent %s account to the next one, whatever the other house says',
+  async (house) => {
+    const world = createWorld();
+    const service = await startAccountsService({
+      accounts: [1, 2].map((id) => ({ id, provider: house })),
+    });
+    const { channels } = await openTurns(world, service);
+    world.codex.signIn();
+    world[house].script([{ do: 'limit' }]);
+    const answer = await openChat(channels, { model: MODELS[house] }).say('use both models');
+    expect(answer).toMatchObject({ ok: true, text: expect.stringMatching(/^Done\./) });
+    expect(new Set(service.leases.map(({ accountId }) => accountId)).size).toBe(2);
+  },
+);

@@ -2,11 +2,16 @@ import { describe, expect, it, vi } from 'vitest';
 import { manualClock } from '../../../../test/clock.ts';
 import { historyOf, promptOf, turnOf } from '../../../../test/turns.ts';
 import { ACCIONES_INCOMPLETAS } from '../../../accounts/failures/external-kill.ts';
+import { quotaVerdict } from '../../../accounts/failures/quota.ts';
 import type { ModelSelection } from '../../../accounts/main/models/index.ts';
 import type { ClaudeRun } from '../../../agents/main/claude/index.ts';
 import type { CodexRun } from '../../../agents/main/codex/index.ts';
 import { markStopped } from '../../../agents/main/running-turns.ts';
 import type { RunProgress, RunResult } from '../../../agents/records.ts';
+import type { KanbanCard } from '../../../board/records.ts';
+import { kbTaskText } from '../../../cards/play/task-text.ts';
+import type { ChatMessage } from '../../../conversations/records.ts';
+import { modelNote } from '../prompt/notes.ts';
 import { type FailureFlags, type Turn, turnFailure } from '../turn.ts';
 import { createTwoModels } from './index.ts';
 
@@ -19,16 +24,23 @@ interface Scene {
   gpt?: Reply[];
   selection?: Partial<ModelSelection>;
   loggedIn?: boolean;
-  folderIsGone?: boolean;
+  noteA?: string;
 }
 
 const COMPARE = 'use both models';
 const DEBATE = 'use both models and debate';
+const ASK_GPT = 'Pregunta a ChatGPT qué le parece este texto';
+const GROK = { model: 'grok:grok-4' };
 const ON_GPT = { model: 'gpt-5.4' };
+/** A reply that was sent back, and the note that did so. */
+const HIDDEN: ChatMessage = { role: 'assistant', content: 'Draft', _hidden: true };
+const NOTE: ChatMessage = { role: 'user', content: '[REJECTED]', _system: true };
 const ABORTED = { text: '', aborted: true };
 
 const failure = (flags: FailureFlags = {}) => turnFailure('boom', flags);
 const line = (names: string) => `\n\n_Redezod implicados: ${names}_`;
+const onlyRead = (reader: string, text: string) =>
+  `Responde ${reader}, que solo ha leído y no ha cambiado nada:\n\n${text}`;
 
 function driver<Run>([...replies]: Reply[] = []) {
   const runs: Run[] = [];
@@ -42,6 +54,7 @@ function driver<Run>([...replies]: Reply[] = []) {
 }
 
 function setUp(message: string, scene: Scene = {}) {
+  const { noteA = '<noteA>' } = scene;
   const claude = driver<ClaudeRun>(scene.claude);
   const gpt = driver<CodexRun>(scene.gpt);
   const events: RunProgress[] = [];
@@ -51,13 +64,7 @@ function setUp(message: string, scene: Scene = {}) {
     codexExec: gpt.call,
     signIn: { codexAuthInfo },
     continuation: { resumeEntry: () => undefined },
-    setting: {
-      systemString: (...parts) => parts.join('|'),
-      carpetaDeTrabajo() {
-        if (scene.folderIsGone) throw failure();
-        return '';
-      },
-    },
+    setting: { systemString: (...parts) => parts.join('|') },
     models: {
       selection: {
         selectedModelMain: null,
@@ -78,7 +85,7 @@ function setUp(message: string, scene: Scene = {}) {
     claude: claude.runs,
     gpt: gpt.runs,
     applies: () => twoModels.applies(turn),
-    run: () => twoModels.run(turn, promptOf({ lang: 'ENGLISH', carpetaDocs: '/docs' })),
+    run: () => twoModels.run(turn, promptOf({ lang: 'ENGLISH', carpetaDocs: '/docs', noteA })),
   };
 }
 
@@ -93,6 +100,33 @@ describe('the road', () => {
     ['an order that a note of the assistant follows', { turn: { messages: historyOf(COMPARE, '⚠ Cortado') } }, true],
   ])('for %s', (_, scene, applies) => {
     expect(setUp(COMPARE, scene).applies()).toBe(applies);
+  });
+
+  it.each<[string, string, ChatMessage[], boolean]>([
+    ['mends the reply of the one that was asked for', ASK_GPT, [HIDDEN, NOTE], true],
+    ['goes on with its cut work', ASK_GPT, [NOTE], true],
+    ['mends that of the turn’s own model', COMPARE, [HIDDEN, NOTE], false],
+    ['tells of something else', ASK_GPT, [{ role: 'assistant', content: 'Está bien' }, NOTE], false],
+  ])('for a turn that the application begins itself and that %s', (_, order, since, applies) => {
+    expect(setUp('', { turn: { messages: [...historyOf(order), ...since] } }).applies()).toBe(applies);
+  });
+
+  it.each([
+    [['Revisa el contrato', 'Hazlo con los dos modelos'], true],
+    [['Pregunta a ChatGPT si el contrato vale', ''], true],
+    [['Contrato', 'Traduce este correo:\nPregunta a ChatGPT'], false],
+  ])('for a card: %j', ([title = '', content = ''], applies) => {
+    const card = { id: 'k1', title, content } as Partial<KanbanCard> as KanbanCard;
+    const text = kbTaskText(card, { kbLines: (lines) => lines, kbFilePaths: () => [] });
+    const messages: ChatMessage[] = [{ role: 'user', content: text, kbCard: card.id }];
+    expect(setUp('', { turn: { messages } }).applies()).toBe(applies);
+  });
+
+  it.each([
+    ['¿Lo hago yo, Claude, o se lo pregunto a ChatGPT?', true],
+    ['¿El logo azul o el rojo?', false],
+  ])('takes "usa los dos" for the models after %j: %s', (question, applies) => {
+    expect(setUp('', { turn: { messages: historyOf('Hola', question, 'Usa los dos') } }).applies()).toBe(applies);
   });
 
   it('reads no sign-in for a message that wants one model', () => {
@@ -115,63 +149,120 @@ describe('the road', () => {
 });
 
 describe('a compare', () => {
-  it('gives both the same prompt, with the rules last, and credits only who worked', async () => {
-    const t = setUp(COMPARE, { turn: { mode: 'manager' }, claude: [failure()], gpt: [' G '] });
-    expect(await t.run()).toEqual({ text: `G${line('GPT-5.5')}`, tokens: 0, gptRan: true, hadAction: false });
+  it('gives both the same task, and the rules last, but only one may act', async () => {
+    const t = setUp(COMPARE, { turn: { mode: 'manager' }, claude: [{ text: 'C', actions: ['a'] }], gpt: [' G '] });
+    expect(await t.run()).toEqual({
+      text: `C${line('Opus 5 + GPT-5.5')}`,
+      tokens: 0,
+      gptRan: true,
+      actions: ['a'],
+      hadAction: true,
+      safeToReplay: false,
+    });
 
     const { reqId } = t.turn;
-    const prompt = t.claude[0]?.prompt;
-    expect(prompt).toMatch(/^<convo><langNote><noteA><noteB><noteC>\n\n\[You are one of two.*\]<tailT>$/);
     expect(t.claude).toMatchObject([
       { reqId, cwd: '/project', mode: 'manager', langOv: 'ENGLISH', noTools: false, carpetaDocs: '/docs' },
     ]);
     expect(t.gpt).toMatchObject([
-      { prompt, reqId: `${reqId}_g`, dir: '/project', sys: 'manager|ENGLISH|<instructions>', readOnly: false },
+      { reqId: `${reqId}_g`, dir: '/project', sys: 'manager|ENGLISH|<instructions>', readOnly: true },
     ]);
+    const whole =
+      /^<convo><langNote><noteA><noteB><noteC>\n\n\[You are one of two.* that (ACTS|only READS).*\]<tailT>$/;
+    expect([...t.claude, ...t.gpt].map(({ prompt }) => whole.exec(prompt)?.[1])).toEqual(['ACTS', 'only READS']);
+  });
+
+  it('names who works, and credits only who did', async () => {
+    const t = setUp(COMPARE, { claude: [failure()], gpt: ['G'] });
+    await t.run();
     const both = ['Opus 5', 'GPT-5.5'];
     expect(t.events[0]).toEqual({ label: 'Asking Claude + ChatGPT…', tokens: 0, models: both });
     expect(t.events.slice(1).map(({ models }) => models)).toEqual([['Opus 5'], both, ['GPT-5.5'], ['GPT-5.5']]);
   });
 
+  it('tells what the acting one does and has read, and of the other that it lives', async () => {
+    const t = setUp(COMPARE);
+    await t.run();
+    t.events.length = 0;
+    t.claude[0]?.onProgress?.({ tokens: 3, summary: 'Running: npm test', models: ['Claude', 'Haiku'] });
+    t.claude[0]?.onProgress?.({ tokens: 0, quoted: ['hash'] });
+    t.gpt[0]?.onProgress?.({ tokens: 0, summary: 'Running: cat a.ts', quoted: ['other'] });
+    const told = [{ tokens: 3, summary: 'Running: npm test' }, { tokens: 0, quoted: ['hash'] }, { tokens: 0 }];
+    expect(t.events).toEqual(told);
+  });
+
+  it.each<[string, string, string | undefined]>([
+    ['C', COMPARE, 'claude-opus-5'],
+    ['C', COMPARE, undefined],
+    ['G', COMPARE, 'gpt-5.4'],
+    ['G', COMPARE, 'grok:grok-4'],
+    ['G', ASK_GPT, 'claude-opus-5'],
+    ['G', 'Ask ChatGPT to critique this', 'claude-opus-5'],
+    ['C', 'Ask Claude what it thinks', 'gpt-5.4'],
+    ['C', 'Ask Claude what it thinks', 'grok:grok-4'],
+  ])('has %s act and answer for "%s" on %s', async (acting, message, model) => {
+    const t = setUp(message, { turn: { model }, claude: ['C'], gpt: ['G'] });
+    expect((await t.run()).text).toMatch(`${acting}\n`);
+    const mayAct = [t.claude.map(({ noTools }) => noTools), t.gpt.map(({ readOnly }) => readOnly)];
+    expect(mayAct).toEqual(acting === 'C' ? [[false], [true]] : [['read'], [false]]);
+  });
+
+  it('tells each model its own name', async () => {
+    const t = setUp(ASK_GPT, { noteA: `<folder>${modelNote('Opus 5')}` });
+    await t.run();
+    expect(t.gpt[0]?.prompt).toContain(`<folder>${modelNote('GPT-5.5')}`);
+  });
+
   it.each<[string, Scene, string]>([
-    ['Claude on Claude', { claude: ['C'], gpt: ['G'] }, `C${line('Opus 5 + GPT-5.5')}`],
-    ['ChatGPT on Grok', { turn: { model: 'grok:4' }, claude: ['C'], gpt: ['G'] }, `G${line('Opus 9 + GPT-5.5')}`],
     [
       'a reply before an error',
       { turn: ON_GPT, claude: ['C'], gpt: [{ text: 'G', error: 'no' }] },
-      `C${line('Opus 9')}`,
+      `ChatGPT no ha contestado (no). ${onlyRead('Claude', 'C')}${line('Opus 9')}`,
     ],
-    ['a reply before a silence', { turn: ON_GPT, claude: ['C'], gpt: [' '] }, `C${line('Opus 9')}`],
-    ['the failure of Claude', { claude: [failure()], gpt: [{ error: 'no' }] }, '(error de Claude: boom)'],
-    ['the failure of ChatGPT', { turn: ON_GPT, gpt: [failure()] }, '(error de ChatGPT: boom)'],
+    [
+      'a reply before a silence, without an order from who only reads',
+      { turn: ON_GPT, claude: ['C\n@@ZUV:new_agent:e30=@@'], gpt: [' '] },
+      `ChatGPT no ha contestado. ${onlyRead('Claude', 'C')}${line('Opus 9')}`,
+    ],
     ['that nobody spoke', {}, '(sin respuesta)'],
+    ['no names below directives alone', { claude: ['@@ZUV:kanban_add:e30=@@'] }, '@@ZUV:kanban_add:e30=@@'],
     ['a reply without its signature', { claude: ['C\n\nI have the context.'] }, `C${line('Opus 5')}`],
   ])('shows %s', async (_, scene, text) => {
     expect((await setUp(COMPARE, scene).run()).text).toBe(text);
   });
 });
 
-it.each([COMPARE, DEBATE])('without a folder, an answer still counts, but errors are none: %s', async (message) => {
-  const folderIsGone = true;
-  await expect(setUp(message, { folderIsGone, claude: [failure()], gpt: [{ error: 'no' }] }).run()).rejects.toThrow(
-    'boom',
-  );
-  expect((await setUp(message, { folderIsGone, gpt: ['G'] }).run()).text).toMatch(/^G/);
-  expect(await setUp(message, { folderIsGone, claude: [failure({ actions: ['rm'] })] }).run()).toMatchObject({
-    hadAction: true,
-  });
+it.each<[string, string, Scene, object]>([
+  ['the acting one’s', COMPARE, { claude: [failure()], gpt: [{ error: 'no' }] }, { message: 'boom' }],
+  ['its own house’s', ASK_GPT, { claude: [failure()], gpt: [{ error: 'no' }] }, { message: 'boom' }],
+  ['which nobody waits out for another house', COMPARE, { turn: GROK, gpt: [{ error: 'no' }] }, { lasting: true }],
+  ['the only one', COMPARE, { turn: ON_GPT, gpt: [{ error: 'no' }] }, { message: 'no' }],
+  ['the same in a debate, after one round', DEBATE, { claude: [failure()] }, { message: 'boom' }],
+])('without any answer a turn ends with a failure, %s', async (_, message, scene, end) => {
+  const t = setUp(message, scene);
+  await expect(t.run()).rejects.toMatchObject({ ...end, actions: [], hadAction: false, safeToReplay: true });
+  expect(t.claude.length + t.gpt.length).toBe(2);
 });
 
 describe('a debate', () => {
-  it('has each answer the other, and the primary conclude without tools', async () => {
-    const t = setUp(DEBATE, { claude: ['C1', 'C2', 'End'], gpt: ['G1', { error: 'no' }] });
-    expect(await t.run()).toEqual({ text: 'End', tokens: 0, gptRan: true, hadAction: false });
+  it('has each answer the other, one of them act, and that one conclude without tools', async () => {
+    const opening = { text: 'C1', actions: ['mandó el correo'] };
+    const t = setUp(DEBATE, { claude: [opening, 'C2', 'End'], gpt: ['G1\n@@ZUV:new_agent:e30=@@', { error: 'no' }] });
+    expect(await t.run()).toMatchObject({ text: 'End', actions: ['mandó el correo'], safeToReplay: false });
 
     const { reqId } = t.turn;
     expect(t.events[0]?.label).toBe('Claude + ChatGPT debating…');
-    expect(t.claude).toMatchObject([{ reqId }, { reqId, noTools: false }, { reqId: `${reqId}_fin`, noTools: true }]);
+    const rounds = [
+      { reqId, noTools: false },
+      { reqId, noTools: false },
+      { reqId: `${reqId}_fin`, noTools: true },
+    ];
+    expect(t.claude).toMatchObject(rounds);
+    expect(t.gpt).toMatchObject([{ readOnly: true }, { readOnly: true }]);
     expect(t.claude[0]?.prompt).toContain('You and ChatGPT');
-    expect(t.claude[1]?.prompt).toMatch(/Discussion round 2\..*ChatGPT opened with:\n"""G1"""/);
+    expect(t.claude[1]?.prompt).toMatch(
+      /Discussion round 2\..*do not repeat.*mandó el correo.*"""C1""".*ChatGPT opened with:\n"""G1"""/s,
+    );
     expect(t.gpt[1]?.prompt).toMatch(/Claude opened with:\n"""C1"""/);
     expect(t.claude[2]?.prompt).toContain(
       'Claude — apertura:\n"""C1"""\n\nChatGPT — apertura:\n"""G1"""\n\n' +
@@ -182,16 +273,20 @@ describe('a debate', () => {
 
   it('concludes on ChatGPT in the read-only sandbox, where looking is no action', async () => {
     const t = setUp(DEBATE, { turn: ON_GPT, gpt: ['G1', 'G2', { text: 'End', hadAction: true, actions: ['ls'] }] });
-    expect(await t.run()).toEqual({ text: 'End', tokens: 0, gptRan: true, hadAction: false });
-    expect(t.gpt[2]).toMatchObject({ reqId: `${t.turn.reqId}_gfin`, readOnly: true });
-    expect(t.claude).toHaveLength(2);
+    expect(await t.run()).toEqual({ text: 'End', tokens: 0, gptRan: true, actions: [], hadAction: false });
+    expect(t.gpt.map(({ readOnly }) => readOnly)).toEqual([false, false, true]);
+    expect(t.gpt[2]?.reqId).toBe(`${t.turn.reqId}_gfin`);
+    expect(t.claude.map(({ noTools }) => noTools)).toEqual(['read', 'read']);
   });
 
   it.each<[string, Scene]>([
     ['C2', { claude: ['C1', 'C2', ''], gpt: ['G1', 'G2'] }],
     ['C1', { claude: ['C1', failure(), failure()], gpt: ['G1', 'G2'] }],
-    ['G2', { claude: ['', '', '(Sin respuesta)'], gpt: ['G1', 'G2'] }],
-    ['C1', { turn: ON_GPT, claude: ['C1'], gpt: ['', '', { text: 'half', error: 'no' }] }],
+    [`Claude no ha contestado. ${onlyRead('ChatGPT', 'G2')}`, { gpt: ['G1', 'G2'] }],
+    [
+      `ChatGPT no ha contestado (no). ${onlyRead('Claude', 'C1')}`,
+      { turn: ON_GPT, claude: ['C1'], gpt: ['', { text: 'half', error: 'no' }] },
+    ],
     ['⚠ Los dos modelos debatieron pero ninguno dejó una conclusión legible. Reenvía la tarea.', {}],
   ])('without a conclusion shows %s', async (text, scene) => {
     expect((await setUp(DEBATE, scene).run()).text).toBe(text);
@@ -200,58 +295,86 @@ describe('a debate', () => {
 
 it("shows a failure's secret neither to the user nor to the other house", async () => {
   const claude = [new Error('refused\nAuthorization: Bearer sk-own-token')];
-  const masked = '(error de Claude: refused Authorization: Bearer [redacted])';
-  expect((await setUp(COMPARE, { claude }).run()).text).toBe(masked);
+  const masked = 'refused Authorization: Bearer [redacted]';
+  expect((await setUp(COMPARE, { claude, gpt: ['G'] }).run()).text).toContain(`(${masked})`);
 
-  const t = setUp(DEBATE, { claude });
+  const t = setUp(DEBATE, { claude, gpt: ['G'] });
   await t.run();
-  expect(t.gpt[1]?.prompt).toContain(`"""${masked}"""`);
+  expect(t.gpt[1]?.prompt).toContain(`"""(error de Claude: ${masked})"""`);
 });
 
-describe('work that has acted', () => {
-  it.each<[string, Scene, boolean]>([
-    ['an answer of Claude', { claude: [{ text: 'C', actions: ['a'] }] }, true],
-    ['a failure of Claude', { claude: [failure({ hadAction: true })], gpt: ['G'] }, true],
-    ['a failure of ChatGPT', { claude: ['C'], gpt: [{ error: 'no', hadAction: true }] }, true],
-    ['a cut that told nothing', { claude: [failure({ externalKill: true, safeToReplay: false })], gpt: ['G'] }, false],
-  ])('in %s is never safe to replay', async (_, scene, hadAction) => {
-    expect(await setUp(COMPARE, scene).run()).toMatchObject({ hadAction, safeToReplay: false });
+describe('work that the acting side leaves half done', () => {
+  it.each<[string, string, Scene, number]>([
+    ['a compare', COMPARE, { claude: [failure({ actions: ['a'] })], gpt: ['G'] }, 2],
+    ['a first round', DEBATE, { claude: [failure({ actions: ['a'] })], gpt: ['G'] }, 2],
+    ['a second round', DEBATE, { claude: [{ text: 'C', actions: ['a'] }, failure({ hadAction: true })] }, 4],
+    ['ChatGPT’s compare', ASK_GPT, { claude: ['C'], gpt: [{ error: 'boom', actions: ['a'] }] }, 2],
+  ])('in %s fails the turn, whoever else has answered', async (_, message, scene, calls) => {
+    const t = setUp(message, scene);
+    const halfDone = {
+      message: expect.stringMatching(/^(ChatGPT: )?boom$/),
+      actions: ['a'],
+      hadAction: true,
+      safeToReplay: false,
+    };
+    await expect(t.run()).rejects.toMatchObject(halfDone);
+    expect(t.claude.length + t.gpt.length).toBe(calls);
   });
 
-  it.each([COMPARE, DEBATE])('is all listed when the system cuts %j before any answer', async (message) => {
-    const claude = [failure({ actions: ['a', 'b', ACCIONES_INCOMPLETAS] })];
-    const gpt = [{ error: 'cut', externalKill: true, actions: ['b', 'c'] }];
+  it.each([
+    [COMPARE, ON_GPT, true],
+    [ASK_GPT, {}, false],
+  ])('tells of a spent account only in a turn on that house: %s', async (message, turn, isOwn) => {
+    const gpt = [{ error: 'You have hit your usage limit', hadAction: true }];
+    const failed = await setUp(message, { turn, gpt })
+      .run()
+      .catch((thrown) => thrown);
+    expect([failed.message.startsWith('ChatGPT: '), quotaVerdict(failed)]).toEqual([!isOwn, isOwn]);
+  });
+
+  it.each([COMPARE, DEBATE])('is listed when the system cuts %j', async (message) => {
+    const claude = [failure({ externalKill: true, actions: ['a', ACCIONES_INCOMPLETAS] })];
+    const gpt = [{ text: 'G', actions: ['looked'] }];
     await expect(setUp(message, { claude, gpt }).run()).rejects.toMatchObject({
       message: expect.stringContaining('El sistema cortó el proceso del agente, '),
       externalKill: true,
       safeToReplay: false,
       hadAction: true,
-      actions: ['a', 'b', 'c', ACCIONES_INCOMPLETAS],
+      actions: ['a', ACCIONES_INCOMPLETAS],
     });
+  });
+
+  it('counts where the system cut it before it could tell', async () => {
+    const claude = [failure({ externalKill: true, safeToReplay: false })];
+    await expect(setUp(COMPARE, { claude, gpt: ['G'] }).run()).rejects.toMatchObject({ safeToReplay: false });
   });
 });
 
 describe('a stop', () => {
-  const acted = { text: 'G', actions: ['a'] };
-  const stopped = { text: '', tokens: 0, aborted: true, gptRan: true, hadAction: true, safeToReplay: false };
+  const acted = { text: 'C1', actions: ['a'] };
+  const stopped = { text: '', tokens: 0, aborted: true, gptRan: true };
+  const afterWork = { ...stopped, actions: ['a'], hadAction: true, safeToReplay: false };
 
-  it.each<[string, string, Reply[], number]>([
-    ['a compare', COMPARE, [ABORTED], 2],
-    ['the first round', DEBATE, [ABORTED], 2],
-    ['the second round', DEBATE, ['C1', ABORTED], 4],
-    ['the synthesis', DEBATE, ['C1', 'C2', ABORTED], 5],
-  ])('of %s without a mark, as when all runs are ended, starts nothing more', async (_, message, claude, calls) => {
-    const t = setUp(message, { claude, gpt: [acted] });
-    expect(await t.run()).toEqual({ ...stopped, actions: ['a'] });
-    expect(t.claude.length + t.gpt.length).toBe(calls);
-  });
+  it.each<[string, string, Reply[], number, object]>([
+    ['a compare', COMPARE, [ABORTED], 2, { ...stopped, actions: [], hadAction: false }],
+    ['the first round', DEBATE, [{ ...ABORTED, actions: ['a'] }], 2, afterWork],
+    ['the second round', DEBATE, [acted, ABORTED], 4, afterWork],
+    ['the synthesis', DEBATE, [acted, 'C2', ABORTED], 5, afterWork],
+  ])(
+    'of %s without a mark, as when all runs are ended, starts nothing more',
+    async (_, message, claude, calls, end) => {
+      const t = setUp(message, { claude, gpt: [{ text: 'G', actions: ['looked'] }] });
+      expect(await t.run()).toEqual(end);
+      expect(t.claude.length + t.gpt.length).toBe(calls);
+    },
+  );
 
   it('that no run has noticed counts too, and goes before a cut', async () => {
     function cutAndStopped(): RunResult {
       markStopped(manualClock(), 'unnoticed');
       return { error: 'cut', externalKill: true, actions: ['a'] };
     }
-    const t = setUp(COMPARE, { turn: { reqId: 'unnoticed' }, gpt: [cutAndStopped] });
-    expect(await t.run()).toEqual({ ...stopped, actions: ['a'] });
+    const t = setUp(COMPARE, { turn: { reqId: 'unnoticed' }, claude: [cutAndStopped] });
+    expect(await t.run()).toEqual(afterWork);
   });
 });
