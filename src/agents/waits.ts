@@ -4,8 +4,6 @@ export const waits = {
   stopMark: 10 * 60_000,
   /** How often a mark that is kept for a waiting turn is looked at again. */
   stopMarkRecheck: 60_000,
-  /** How long an update that waits for its turn at npm holds up agents. */
-  earlyBarrier: 15 * 60_000,
   /** From a stop's TERM to its KILL. */
   killAfterTerm: 2_000,
   /** How often a quit looks whether the agents that it ends are gone, and the start after a crash, which reads more. */
@@ -29,6 +27,8 @@ export const waits = {
   /** How often the queue looks at its turns, and, when it is empty, for slots of processes that are gone. */
   queueLook: 1_000,
   slotSweep: 60_000,
+  /** How long a turn waits before its chat says so. */
+  untoldWait: 1_000,
   /** For a Claude CLI to tell its version. The system's first look at a new binary can take seconds. */
   claudeVersion: 20_000,
   /** How long a run waits for the choice of the newest Claude CLI. */
@@ -79,14 +79,21 @@ export const waits = {
   updateAfterFailure: 2 * 60 * 60_000,
   /** How long after an update's success another request for one counts as met. */
   recentUpdate: 10 * 60_000,
-  /** The longest that an update holds up turns, and after which an npm that never ends is killed. */
+  /** The longest that an installation holds up turns, and after which an npm that never ends is killed. */
   updateRun: 4 * 60_000,
   hungNpm: 30 * 60_000,
   /** How often an npm that an earlier run of the application left at work is looked at. */
   earlierNpm: 1_000,
-  /** How long a turn waits for an update before it asks for a slot. */
-  updateInFlight: 60_000,
-  /** After the last byte of a download. */
+  /**
+   * How long whoever asks for an update waits for it. When agents still run the program after the first of the two times,
+   * new turns wait too. It ends before the page gives up.
+   */
+  updateUnheld: 2 * 60_000,
+  updateAsked: 5 * 60_000,
+  /** How often a program that is to be updated is looked at, and one that runs inside an agent's own command. */
+  programLook: 250,
+  nestedLook: 15_000,
+  /** After the last byte of a download, and for npm to tell what an update consists of. */
   downloadSilence: 60_000,
   /** For the user to confirm a Grok sign-in in the browser, and for the Grok CLI to sign out. */
   grokSignIn: 10 * 60_000,

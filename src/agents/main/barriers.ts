@@ -1,16 +1,9 @@
-// While npm rewrites a CLI its files are missing for a moment, so no process of that house may start.
+// While a CLI is rewritten its files are missing for a moment, so no process of that house may start.
 import type { CliHouse, Provider } from '../../accounts/records.ts';
-import type { Clock } from '../../base/clock.ts';
-import { waits } from '../waits.ts';
 
 export interface Barrier {
   /** Lets this barrier's waiters go. A barrier that has taken its place stays up. Harmless the second time. */
   release(): void;
-}
-
-export interface EarlyBarrier extends Barrier {
-  /** It went down by itself: turns are running again, so npm must not start. */
-  expired: boolean;
 }
 
 const HOUSES: CliHouse[] = ['claude', 'codex', 'grok'];
@@ -44,21 +37,4 @@ export function holdAllClis(): () => void {
   return () => {
     for (const { release } of barriers) release();
   };
-}
-
-/** Raises a barrier for the time from the call of an update to its npm run. It cannot hold turns for ever. */
-export function raiseEarlyBarrier(clock: Clock, house: CliHouse): EarlyBarrier {
-  const barrier = raiseBarrier(house);
-  const cancelExpiry = clock.after(waits.earlyBarrier, () => {
-    early.expired = true;
-    barrier.release();
-  });
-  const early: EarlyBarrier = {
-    expired: false,
-    release() {
-      cancelExpiry();
-      barrier.release();
-    },
-  };
-  return early;
 }

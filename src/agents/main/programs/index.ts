@@ -1,10 +1,13 @@
 // The agents' programs look after themselves: installation on first use, updates, repair.
+import { cliPaths } from '../../../accounts/main/cli-paths.ts';
 import type { AgentClis } from '../../../accounts/main/ports.ts';
 import { isRecord, textOf } from '../../../base/json.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import type { CliUpdateResult } from '../../records.ts';
+import { _barreraCli } from '../barriers.ts';
 import type { CodexLauncher } from '../codex/index.ts';
 import { createHouseUpdates } from './house-updates.ts';
+import { createInUse } from './in-use.ts';
 import { createModelWatch } from './new-models.ts';
 import { createNpm } from './npm.ts';
 import type { ProgramsPorts } from './ports.ts';
@@ -12,7 +15,7 @@ import { lanzadorRoto } from './repair.ts';
 import { createRuntime } from './runtime/index.ts';
 import { createStamps } from './stamps.ts';
 import { createUpdates } from './updates.ts';
-import { createRepairers, createUpkeep, type Upkeep } from './upkeep.ts';
+import { createRepairers, createUpkeep, PROGRAM_FIELDS, type Upkeep } from './upkeep.ts';
 import { createVersions } from './versions.ts';
 
 export type { ProgramsPorts } from './ports.ts';
@@ -33,15 +36,19 @@ export function createPrograms(context: MainContext, ports: ProgramsPorts): Prog
   const npm = createNpm(context, ports);
   const versions = createVersions(services, ports.processes);
   const stamps = createStamps(context);
-  const tools = { npm, versions, stamps };
+  const tools = { npm, versions, stamps, inUse: createInUse(context, ports) };
   const updates = createUpdates(services, ports, tools, createHouseUpdates(context, ports, tools));
-  const { actualizaCli, esperaActualizacion } = updates;
+  const { actualizaCli } = updates;
   const runtime = createRuntime(context, ports, npm);
   const repairers = createRepairers(services, updates, versions);
   return {
     ...runtime,
     actualizaCli,
-    esperaActualizacion,
+    async esperaActualizacion(house) {
+      const isMissing = house !== 'grok' && !services.fs.existsSync(cliPaths[PROGRAM_FIELDS[house]]);
+      if (isMissing) await runtime.installed();
+      while (_barreraCli.has(house)) await _barreraCli.get(house);
+    },
     updatedAt: (house) => stamps.read(house)?.at ?? 0,
     vigilaIdsNuevos: createModelWatch(context, updates),
     launcher: { lanzadorRoto, asegura: repairers.codex.asegura },

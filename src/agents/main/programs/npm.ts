@@ -3,7 +3,6 @@
 import type { ChildProcess, StdioOptions } from 'node:child_process';
 import { cliPaths } from '../../../accounts/main/cli-paths.ts';
 import { scrubProviderCredentialEnv } from '../../../accounts/main/provider-variables.ts';
-import type { CliHouse } from '../../../accounts/records.ts';
 import { attempt, attemptAsync, messageOf } from '../../../base/answer.ts';
 import { pause } from '../../../base/clock.ts';
 import { sha256Hex } from '../../../base/main/hash.ts';
@@ -11,7 +10,6 @@ import { outputOf } from '../../../base/main/output.ts';
 import type { Environment } from '../../../base/main/services.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import { waits } from '../../waits.ts';
-import { raiseBarrier } from '../barriers.ts';
 import { processTable, RUN_MARK } from '../processes/process-table.ts';
 import type { ProgramsPorts } from './ports.ts';
 
@@ -32,10 +30,8 @@ export interface MaintenanceRun {
   env?: Environment;
   /** What npm writes to. Another updater has no such folder. */
   folder?: string;
-  /** No turn of this house starts until the run has ended. */
-  barrier?: CliHouse;
-  /** Whether it is killed when its time is up. Else it goes on, and only those who wait are let go. */
-  killAtCap: boolean;
+  /** Nobody is held up by it, so whoever waits for it does so until it ends, or hangs and is killed. */
+  isLong?: boolean;
   /** What is left to do when it has closed, before any turn starts. Answers what is wrong with the CLI, if anything. */
   complete?(): Promise<string | undefined>;
 }
@@ -77,8 +73,7 @@ export function createNpm({ services }: MainContext, { processes }: Pick<Program
     while ((await isAtWork()) && clock.monotonic() < deadline) await pause(clock, waits.earlierNpm);
   }
 
-  function follow(child: ChildProcess, { barrier, killAtCap, complete }: MaintenanceRun): Promise<Ending> {
-    const standing = barrier && raiseBarrier(barrier);
+  function follow(child: ChildProcess, { isLong, complete }: MaintenanceRun): Promise<Ending> {
     return new Promise((resolve) => {
       const cierre = new Promise<void>((closed) => {
         child.on('close', async (code) => {
@@ -93,13 +88,10 @@ export function createNpm({ services }: MainContext, { processes }: Pick<Program
       });
       const end = (ending: Omit<Ending, 'cierre'>) => {
         cancelCap();
-        standing?.release();
         resolve({ ...ending, cierre });
       };
-      const cancelCap = clock.after(waits.updateRun, () => {
-        if (killAtCap) killTree(child);
-        end({ ok: false, timeout: true });
-      });
+      // Killed now, it would leave the only copy broken. It goes on, and only those who wait are let go.
+      const cancelCap = clock.after(isLong ? waits.hungNpm : waits.updateRun, () => end({ ok: false, timeout: true }));
       const cancelKill = clock.after(waits.hungNpm, () => killTree(child));
       void cierre.then(cancelKill);
     });

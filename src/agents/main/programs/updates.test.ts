@@ -51,9 +51,9 @@ async function computer() {
   npmDoes('exit 0');
   script(
     join(runtime, 'bin/npm'),
-    `: > '${at('called')}'
-[ "$1" = view ] && exec '${at('published')}'
-[ "$1" = cache ] && exec '${at('download')}' "$@"
+    `[ "$1" = view ] && exec '${at('published')}'
+[ "$1" = cache ] && echo >> '${at('downloads')}' && exec '${at('download')}' "$@"
+: > '${at('called')}'
 echo "$*" >> '${at('log')}'
 while [ -e '${at('hold')}' ]; do sleep 0.02; done
 exec '${at('install')}'`,
@@ -99,12 +99,16 @@ exec '${at('install')}'`,
       stampOf,
       updateGrok,
       log,
+      processes,
     },
     hold: () => fs.writeFileSync(at('hold'), ''),
     release() {
       fs.rmSync(at('called'), { force: true });
       fs.rmSync(at('hold'), { force: true });
     },
+    /** Waits until so many downloads have begun. A clock that moves on before would end the look at a version. */
+    downloads: (count: number) =>
+      until(() => fs.existsSync(at('downloads')) && fs.statSync(at('downloads')).size >= count),
     /** An application that waits for another's npm looks again and again, until it starts its own. */
     async nextNpm() {
       while (!fs.existsSync(at('called'))) {
@@ -115,7 +119,7 @@ exec '${at('install')}'`,
   };
 }
 
-test('two who ask for an update share one npm run, and no turn starts before it has ended', async () => {
+test('two who ask for an update share one npm run, and no turn starts until it has ended', async () => {
   const own = await computer();
   const scope = join(own.runtime, 'lib/node_modules/@openai');
   for (const name of ['.codex-aB3dE6gH', '.codex-ab', '.codex-under_score'])
@@ -123,13 +127,12 @@ test('two who ask for an update share one npm run, and no turn starts before it 
   own.npmInstalls('codex', '1.1.0');
   own.hold();
   const updates = [own.actualizaCli('codex'), own.actualizaCli('codex', { force: true })];
-  expect([..._barreraCli.keys()]).toEqual(['codex']);
   await until(() => own.npmRuns().length);
   expect(own.stampOf('codex').ok).toBe(false);
   const turn = vi.fn();
   void own.esperaActualizacion('codex').then(turn);
-  await own.clock.advance(MINUTE - 1);
-  expect([turn.mock.calls.length, _barreraCli.has('codex')]).toEqual([0, true]);
+  await own.clock.advance(MINUTE);
+  expect([turn.mock.calls.length, [..._barreraCli.keys()]]).toEqual([0, ['codex']]);
 
   own.release();
   const done = { ok: true, before: '1.0.0', after: '1.1.0', changed: true };
@@ -150,15 +153,12 @@ test('an npm that hangs lets turns go after four minutes, and the next npm only 
   expect(_barreraCli.size).toBe(0);
 
   const late = own.actualizaCli('claude');
-  await own.clock.advance(16 * MINUTE);
+  await own.downloads(2);
+  await own.clock.advance(20 * MINUTE);
   expect([_barreraCli.size, own.npmRuns().length]).toEqual([0, 1]);
-  await own.clock.advance(10 * MINUTE);
-  expect(await late).toMatchObject({ ok: false, error: 'la cola de npm tardó demasiado' });
-  expect(own.npmRuns()).toHaveLength(1);
-
   own.release();
-  own.npmInstalls('claude', '2.2.0');
-  expect(await own.actualizaCli('claude', { force: true })).toMatchObject({ ok: true, after: '2.2.0' });
+  await own.nextNpm();
+  expect([await late, own.npmRuns().length]).toEqual([expect.objectContaining({ ok: true }), 2]);
 });
 
 test.each([
@@ -181,7 +181,7 @@ test.each([
   expect(_barreraCli.size).toBe(0);
 });
 
-test('npm touches nothing before all of the new version is there, and a slow download lets turns go', async () => {
+test('a download touches nothing and holds up nobody, however long it takes', async () => {
   const own = await computer();
   const scope = join(own.runtime, 'lib/node_modules/@openai');
   const [asked, slow] = [join(own.world.folder, 'asked'), join(own.world.folder, 'slow')];
@@ -196,16 +196,132 @@ test('npm touches nothing before all of the new version is there, and a slow dow
   const late = own.actualizaCli('codex');
   await until(() => fs.existsSync(asked) && fs.readFileSync(asked, 'utf8'));
   expect([fs.readFileSync(asked, 'utf8'), _barreraCli.size]).toEqual([
-    'cache add @openai/codex@latest @openai/codex@1.1.0-linux\n',
-    1,
+    'cache add @openai/codex@1.1.0 @openai/codex@1.1.0-linux\n',
+    0,
   ]);
-  await own.clock.advance(4 * MINUTE);
-  expect([await late, _barreraCli.size]).toEqual([expect.objectContaining({ error: 'tiempo agotado' }), 0]);
+  const impatient = own.actualizaCli('codex', { force: true });
+  await own.clock.advance(5 * MINUTE);
+  expect(await impatient).toEqual({ ok: false, error: 'la versión nueva aún se está descargando o instalando' });
   fs.rmSync(slow);
+  expect(await late).toMatchObject({ after: '1.0.0', error: 'código 1' });
   expect(await own.actualizaCli('codex', { force: true })).toMatchObject({ after: '1.0.0', error: 'código 1' });
   release('1.0.0');
   expect(await own.actualizaCli('codex', { force: true })).toMatchObject({ ok: true, changed: false });
   expect([own.npmRuns(), fs.readdirSync(scope).sort()]).toEqual([[], ['.codex-aB3dE6gH', 'codex']]);
+});
+
+/** An agent of Codex at work, until it is told to end. */
+function agentOf({ programs, processes, world }: Awaited<ReturnType<typeof computer>>, isNested = false) {
+  const work = join(world.folder, 'work');
+  fs.writeFileSync(work, '');
+  const own = join(dirname(programs.codex), 'agent');
+  if (isNested) fs.copyFileSync('/bin/sh', own);
+  const waiting = `while [ -e '${work}' ]; do sleep 0.02; done`;
+  const agent = isNested
+    ? processes.spawn('/bin/sh', ['-c', `'${own}' -c "${waiting}"; exit`])
+    : processes.spawn(script(own, waiting), []);
+  const ended = new Promise((resolve) => agent.on('close', resolve));
+  return {
+    async ends() {
+      fs.rmSync(work);
+      await ended;
+    },
+  };
+}
+
+test.each([
+  ['an agent', false],
+  ['a program in the command of another agent', true],
+])('an installation waits until %s has ended, and holds up nobody', async (_who, isNested) => {
+  const own = await computer();
+  own.npmInstalls('codex', '1.1.0');
+  const agent = agentOf(own, isNested);
+  const update = own.actualizaCli('codex');
+  await own.downloads(1);
+  for (let look = 0; look < 5; look++) {
+    await new Promise((resolve) => setTimeout(resolve, 100));
+    await own.clock.advance(5 * MINUTE);
+    expect([own.npmRuns(), _barreraCli.size]).toEqual([[], 0]);
+  }
+  await agent.ends();
+  await own.nextNpm();
+  expect(await update).toMatchObject({ ok: true, after: '1.1.0' });
+});
+
+test('between two turns of a busy chat the first free moment is used', async () => {
+  const own = await computer();
+  const agent = agentOf(own);
+  const update = own.actualizaCli('codex');
+  await own.downloads(1);
+  const [asked, slow] = [join(own.world.folder, 'asked'), join(own.world.folder, 'slow')];
+  fs.writeFileSync(slow, '');
+  script(own.programs.codex, `: > '${asked}'; while [ -e '${slow}' ]; do sleep 0.02; done; echo 1.0.0`);
+  await agent.ends();
+  await until(async () => {
+    await own.clock.advance(250);
+    return fs.existsSync(asked);
+  });
+  // The chat's next turn waits for a moment, and the update does not wait for that turn.
+  expect([..._barreraCli.keys()]).toEqual(['codex']);
+  fs.rmSync(slow);
+  expect(await update).toMatchObject({ ok: true });
+});
+
+test('whoever waits long for an update has new turns wait too, and hears in time that agents still run', async () => {
+  const own = await computer();
+  own.npmInstalls('codex', '1.1.0');
+  const agent = agentOf(own);
+  const ask = () => own.actualizaCli('codex', { force: true });
+  const pass = async (minutes: number) => {
+    for (let second = 0; second < minutes * 60; second++) await own.clock.advance(1000);
+  };
+  const first = ask();
+  await own.downloads(1);
+  await pass(1.9);
+  expect(_barreraCli.size).toBe(0);
+  await pass(0.2);
+  await until(() => _barreraCli.has('codex'));
+  await pass(3);
+  expect(await first).toEqual({ ok: false, error: 'lo usan otros agentes y se actualizará cuando acaben' });
+  await until(() => _barreraCli.size === 0);
+  expect(own.npmRuns()).toEqual([]);
+
+  const second = ask();
+  await pass(2.1);
+  await until(() => _barreraCli.has('codex'));
+  await agent.ends();
+  await pass(0.1);
+  expect(await second).toMatchObject({ ok: true, after: '1.1.0' });
+});
+
+test('a quit, which ends all agents, begins no installation', async () => {
+  const own = await computer();
+  const agent = agentOf(own);
+  void own.actualizaCli('codex');
+  await own.downloads(1);
+  own.shell.emit('before-quit');
+  await agent.ends();
+  await own.clock.advance(MINUTE);
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  expect(own.npmRuns()).toEqual([]);
+});
+
+test('turns wait for the repair of a program that does not answer, but not for long, and it waits for nobody', async () => {
+  const own = await computer();
+  const agent = agentOf(own);
+  const slow = join(own.world.folder, 'slow');
+  fs.writeFileSync(slow, '');
+  own.downloadDoes(`while [ -e '${slow}' ]; do sleep 0.02; done`);
+  script(own.programs.codex, 'exit 1');
+  own.npmInstalls('codex', '1.1.0');
+  const repair = own.launcher.asegura();
+  await own.downloads(1);
+  expect([..._barreraCli.keys()]).toEqual(['codex']);
+  await own.clock.advance(4 * MINUTE);
+  expect(_barreraCli.size).toBe(0);
+  fs.rmSync(slow);
+  expect(await repair).toEqual({ ok: true, after: '1.1.0' });
+  await agent.ends();
 });
 
 test('an update that finds no room for a copy of the old version replaces nothing', async () => {
@@ -217,13 +333,33 @@ test('an update that finds no room for a copy of the old version replaces nothin
   expect([result, own.npmRuns()]).toEqual([{ ok: false, error: expect.stringContaining('ENOSPC') }, []]);
 });
 
-test('a registry that falls silent holds up turns for less than a minute', async () => {
+test('a registry that falls silent is given up within a minute, and the user reads why', async () => {
   const own = await computer();
   const told = join(own.world.folder, 'told');
-  own.downloadDoes(`echo "\${npm_config_fetch_timeout:-300000}" > '${told}'`);
-  await own.actualizaCli('codex');
+  own.published('; exit 1');
+  own.downloadDoes(`echo "\${npm_config_fetch_timeout:-300000}" > '${told}'; exit 1`);
+  expect(await own.actualizaCli('codex')).toMatchObject({ ok: false, error: expect.stringContaining('conexión') });
   const tries = 3;
   expect(tries * Number(fs.readFileSync(told, 'utf8'))).toBeLessThan(MINUTE);
+});
+
+test('of a registry that answers slowly the whole program is there before turns wait for its installation', async () => {
+  const own = await computer();
+  const [asked, slow, got] = ['asked', 'slow', 'got'].map((name) => join(own.world.folder, name)) as [
+    string,
+    ...string[],
+  ];
+  fs.writeFileSync(String(slow), '');
+  const optionalDependencies = { [`@openai/codex-linux-${process.arch}`]: 'npm:@openai/codex@1.1.0-linux' };
+  const release = JSON.stringify({ version: '1.1.0', optionalDependencies });
+  own.published(`'${release}'; : > '${asked}'; while [ -e '${slow}' ]; do sleep 0.02; done`);
+  own.downloadDoes(`echo "$*" > '${got}'; exit 1`);
+  const update = own.actualizaCli('codex');
+  await until(() => fs.existsSync(asked));
+  await own.clock.advance(MINUTE / 2);
+  fs.rmSync(String(slow));
+  await update;
+  expect(fs.readFileSync(String(got), 'utf8')).toContain('1.1.0-linux');
 });
 
 test('neither npm nor a program that tells its version sees a key', async () => {
@@ -248,6 +384,7 @@ test('two applications never have npm at work in the same folder', async () => {
   const first = own.actualizaCli('codex', { force: true });
   await until(() => own.npmRuns().length === 2);
   const second = other.actualizaCli('claude');
+  await own.downloads(3);
   await own.clock.advance(MINUTE);
   await new Promise((resolve) => setTimeout(resolve, 500));
   expect(own.npmRuns()).toHaveLength(2);
@@ -286,6 +423,7 @@ test('an update that a crash cut short counts as failed, and a CLI that it broke
   expect(await next.actualizaCli('codex')).toEqual({ ok: true, skipped: true });
   // The npm of the ended application is still at work.
   const other = next.actualizaCli('claude', { force: true });
+  await own.downloads(2);
   await own.clock.advance(MINUTE);
   expect(own.npmRuns()).toHaveLength(1);
   own.release();
@@ -352,8 +490,9 @@ echo "$(cat '${version}') (Claude Code)"`,
   );
   own.hold();
   const update = own.actualizaCli('claude');
-  expect(_barreraCli.has('claude')).toBe(true);
   await until(() => fs.readFileSync(version, 'utf8').startsWith('2.5'));
+  // On a slow line.
+  await own.clock.advance(20 * MINUTE);
   expect(_barreraCli.size).toBe(0);
   own.release();
   expect(await update).toEqual({ ok: true, before: '2.0.0', after: '2.5.0', changed: true });
@@ -375,7 +514,7 @@ test('a model never listed before brings an update, and after a failure the next
   expect([seen(), own.npmRuns()]).toEqual([['a'], []]);
 
   list('a', 'b');
-  await own.esperaActualizacion('codex');
+  await own.actualizaCli('codex');
   expect(own.npmRuns()).toHaveLength(1);
   await own.clock.advance(HOUR);
   own.npmInstalls('codex', '1.1.0');

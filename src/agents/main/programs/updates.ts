@@ -1,12 +1,13 @@
 // Whether an update of a house's CLI runs, joins the one in flight, or is not needed.
 import { cliPaths } from '../../../accounts/main/cli-paths.ts';
 import type { CliHouse } from '../../../accounts/records.ts';
-import { attemptAsync, messageOf } from '../../../base/answer.ts';
+import { messageOf } from '../../../base/answer.ts';
 import { within } from '../../../base/clock.ts';
 import type { Services } from '../../../base/main/services.ts';
 import type { CliUpdateResult } from '../../records.ts';
 import { waits } from '../../waits.ts';
 import type { HouseUpdates, UpdateTools } from './house-updates.ts';
+import type { Flight } from './npm-update.ts';
 import type { ProgramsPorts } from './ports.ts';
 import { versionMenor } from './versions.ts';
 
@@ -26,9 +27,15 @@ export interface UpdateOptions {
 export interface Updates {
   /** Updates a CLI that is due, or joins its update in flight. Never rejects. */
   actualizaCli(house: string, options?: UpdateOptions): Promise<CliUpdateResult>;
-  /** Waits for the house's update in flight, a minute at most. */
-  esperaActualizacion(house: CliHouse): Promise<void>;
 }
+
+interface Running {
+  flight: Flight;
+  result: Promise<CliUpdateResult>;
+}
+
+const IN_USE = 'lo usan otros agentes y se actualizará cuando acaben';
+const AT_WORK = 'la versión nueva aún se está descargando o instalando';
 
 export function createUpdates(
   { clock }: Pick<Services, 'clock'>,
@@ -36,14 +43,14 @@ export function createUpdates(
   { stamps, versions }: UpdateTools,
   steps: HouseUpdates,
 ): Updates {
-  const _actualizando = new Map<CliHouse, Promise<CliUpdateResult>>();
+  const _actualizando = new Map<CliHouse, Running>();
   const isHouse = (house: string): house is CliHouse => Object.hasOwn(steps, house);
   const isTooOld = (version = '', { minVersion = '' }: UpdateOptions) =>
     version !== '' && minVersion !== '' && versionMenor(version, minVersion);
 
-  async function run(house: CliHouse, options: UpdateOptions): Promise<CliUpdateResult> {
+  async function run(house: CliHouse, flight: Flight): Promise<CliUpdateResult> {
     try {
-      return await steps[house](options);
+      return await steps[house](flight);
     } catch (failure) {
       stamps.anotaSelloCli(house, false);
       return { ok: false, error: messageOf(failure) };
@@ -52,10 +59,20 @@ export function createUpdates(
     }
   }
 
-  function start(house: CliHouse, options: UpdateOptions): Promise<CliUpdateResult> {
-    const running = run(house, options);
+  function start(house: CliHouse, { publicada }: UpdateOptions): Running {
+    const flight = { publicada, askedAt: -Infinity };
+    const running = { flight, result: run(house, flight) };
     _actualizando.set(house, running);
     return running;
+  }
+
+  /** The update's result. Whoever asked for it hears in time that it takes longer; it then goes on by itself. */
+  async function resultOf({ flight, result }: Running, { force, nuevo }: UpdateOptions): Promise<CliUpdateResult> {
+    if (!force || nuevo) return result;
+    const now = clock.monotonic();
+    if (now - flight.askedAt >= waits.updateAsked) flight.askedAt = now;
+    const inTime = await within(clock, waits.updateAsked, result, undefined);
+    return inTime ?? { ok: false, error: flight.waitsForAgents ? IN_USE : AT_WORK };
   }
 
   /** Answers soon after a success. Several agents that meet the same error ask for the same update. */
@@ -72,8 +89,8 @@ export function createUpdates(
     return isUntried ? actualizaCli(house, { ...options, ignoraReciente: true, publicada }) : { ...met, after };
   }
 
-  async function afterRunning(running: Promise<CliUpdateResult>, house: CliHouse, options: UpdateOptions) {
-    const result = await running;
+  async function afterRunning(running: Running, house: CliHouse, options: UpdateOptions) {
+    const result = await resultOf(running, options);
     if (options.trasEnCurso || !isTooOld(result.after, options)) return result;
     return actualizaCli(house, { ...options, trasEnCurso: true });
   }
@@ -87,14 +104,8 @@ export function createUpdates(
     if (nuevo && stamps.isWithin(house, false, waits.updateAfterFailure))
       return { ok: false, skipped: true, error: 'reintento a las 2 h' };
     const isMet = force && !nuevo && !ignoraReciente && stamps.isWithin(house, true, waits.recentUpdate);
-    return isMet ? afterRecentSuccess(house, options) : start(house, options);
+    return isMet ? afterRecentSuccess(house, options) : resultOf(start(house, options), options);
   }
 
-  return {
-    actualizaCli,
-    async esperaActualizacion(house) {
-      const running = _actualizando.get(house);
-      if (running) await attemptAsync(() => within(clock, waits.updateInFlight, running, undefined));
-    },
-  };
+  return { actualizaCli };
 }

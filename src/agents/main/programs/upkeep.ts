@@ -18,9 +18,9 @@ export interface Upkeep {
   warmRuntime(onStage: StageListener): Promise<void>;
 }
 
-const FIELDS = { claude: 'CLAUDE_BIN', codex: 'CODEX_BIN' } as const;
+export const PROGRAM_FIELDS = { claude: 'CLAUDE_BIN', codex: 'CODEX_BIN' } as const;
 
-type Packaged = keyof typeof FIELDS;
+type Packaged = keyof typeof PROGRAM_FIELDS;
 
 export function createRepairers(
   { clock }: MainContext['services'],
@@ -30,7 +30,7 @@ export function createRepairers(
   const repairerOf = (house: Packaged) =>
     reparador(clock, {
       repara: () => actualizaCli(house, { force: true, ignoraReciente: true }),
-      version: () => versionCorta(cliPaths[FIELDS[house]], ['--version']),
+      version: () => versionCorta(cliPaths[PROGRAM_FIELDS[house]], ['--version']),
     });
   return { claude: repairerOf('claude'), codex: repairerOf('codex') };
 }
@@ -45,10 +45,12 @@ export function createUpkeep(context: MainContext, parts: UpkeepParts): Upkeep {
   const { fs } = context.services;
   const { actualizaCli, choice, versions, repairers } = parts;
 
+  const answers = (house: Packaged) => versions.versionCorta(cliPaths[PROGRAM_FIELDS[house]], ['--version']);
+
   /** Updates the CLI. One that no longer answers is repaired whatever its stamp says. */
   async function careFor(house: Packaged): Promise<void> {
-    const program = cliPaths[FIELDS[house]];
-    const isBroken = fs.existsSync(program) && !(await versions.versionCorta(program, ['--version']));
+    const program = cliPaths[PROGRAM_FIELDS[house]];
+    const isBroken = fs.existsSync(program) && !(await answers(house));
     await (isBroken ? repairers[house].asegura() : actualizaCli(house));
   }
 
@@ -69,8 +71,9 @@ export function createUpkeep(context: MainContext, parts: UpkeepParts): Upkeep {
           onStage(line);
         });
       } catch {
-        // Nobody has asked for it: whoever signs in tries again, and hears why it fails.
-        if (isTold) onStage(NOT_PREPARED);
+        // Nobody has asked for it: whoever signs in tries again, and hears why it fails. Who has both programs from
+        // elsewhere lacks nothing.
+        if (isTold && !((await answers('claude')) && (await answers('codex')))) onStage(NOT_PREPARED);
         onStage('');
       }
     },

@@ -15,11 +15,11 @@ export interface Versions {
   versionCorta(program: string, args: string[], timeoutMs?: number): Promise<string>;
   /** The published version of the Claude CLI, from npm, which knows the user's registry; empty when it cannot tell. */
   ultimaPublicadaClaude(): Promise<string>;
-  /** The newest version. Its `parts` are the package and the one that brings its program for this computer. */
-  newestRelease(npm: string, id: string): Promise<{ version: string; parts: string[] }>;
+  /** The newest version. Its `parts` are the package and, if known, the one that brings its program for this computer. */
+  newestRelease(npm: string, id: string): Promise<{ version: string; parts: [string, ...string[]] }>;
 }
 
-/** Has npm give up soon: turns wait for an update, and it would wait a quarter of an hour for a silent registry. */
+/** Has npm give up soon: somebody may wait for an update, and it would wait a quarter of an hour for a silent registry. */
 export const QUICK_TO_GIVE_UP = {
   // This limits silence alone: a slow download goes on.
   npm_config_fetch_timeout: '15000',
@@ -55,14 +55,15 @@ export function createVersions(
     ultimaPublicadaClaude: () =>
       versionCorta(cliPaths.NPM_BIN, ['view', '@anthropic-ai/claude-code', 'version'], waits.publishedVersion),
     async newestRelease(npm, id) {
-      const latest = `${id}@latest`;
-      const args = ['view', latest, 'version', 'optionalDependencies', '--json'];
-      const printed = await attemptAsync(() => ask(npm, args, waits.publishedVersion));
+      const args = ['view', `${id}@latest`, 'version', 'optionalDependencies', '--json'];
+      // Without an answer the program itself would only be downloaded while it is installed, and turns wait.
+      const printed = await attemptAsync(() => ask(npm, args, waits.downloadSilence));
       const { version, optionalDependencies } = recordOf(parseJson(printed));
       const [name, wanted = ''] = programPackage(optionalDependencies, platform) ?? [];
       // One package can stand for another, as in "npm:@openai/codex@1.2.3-linux-x64".
       const program = wanted.startsWith('npm:') ? wanted.slice('npm:'.length) : `${name}@${wanted}`;
-      return { version: textOf(version), parts: name ? [latest, program] : [latest] };
+      const release = `${id}@${textOf(version) || 'latest'}`;
+      return { version: textOf(version), parts: name ? [release, program] : [release] };
     },
   };
 }

@@ -19,7 +19,7 @@ export function notUpdated(
   { needed, ran, installed }: Versions & Pick<Known, 'installed'>,
 ): string {
   const version = installed || ran || UNKNOWN;
-  const lacks = needed ? `. ${model} necesita el ${needed} o más nuevo; el instalado es el ${version}.` : '';
+  const lacks = needed ? `. ${model} necesita el ${needed} o más nuevo; el instalado es el ${version}.` : '.';
   return `⚠ No se pudo actualizar el motor de ${engine}: ${error}${lacks} ${RETRY}`;
 }
 

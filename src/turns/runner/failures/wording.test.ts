@@ -12,6 +12,7 @@ test.each([
   ['Not logged in · Please run /login', SIGN_IN],
   ['Not logged in.', SIGN_IN],
   ['Out of credits: run `/usage-credits`', SIGN_IN],
+  ['ChatGPT model error: spawn /home/ana/bin/codex ENOENT', 'Falta el programa del agente, o no se puede abrir.'],
   ['The agent may run tests', 'The agent may run tests'],
   ['Authorization: Bearer a.b-c refused', 'Authorization: Bearer [redacted] refused'],
   ['api_key=abc; see /Users/ana/x.log', 'api_key=[redacted]; see [local path]'],

@@ -9,7 +9,12 @@ const UNREADABLE = 'The provider returned an unreadable diagnostic. The unfinish
 const LIMIT = "You've hit your session limit — try again after it resets.";
 const SIGNED_OUT = 'No hay sesión con el modelo. Entra desde el menú Cuentas (aquí no se usan comandos).';
 
+const NO_PROGRAM = 'Falta el programa del agente, o no se puede abrir.';
+
 const SHOWN_MAX = 220;
+
+/** Finds how the system says that there is no such program. */
+const IS_MISSING = /\bspawn\b.*\b(?:ENOENT|EACCES)\b/;
 
 /** Finds what has the user run a command: there is no command line here. The last one names no way at all. */
 const GIVES_A_COMMAND = /\/login\b|claude login|codex login|\brun\s+`?\/|^not logged in\.?$/i;
@@ -34,6 +39,7 @@ export function cleanErr(text: string | null | undefined): string {
   const said = text?.trim();
   if (!said) return NO_DIAGNOSTIC;
   if (GIVES_A_COMMAND.test(said)) return SIGNED_OUT;
+  if (IS_MISSING.test(said)) return NO_PROGRAM;
   if (HOLDS_JSON.test(said)) return sanitizeProviderDiagnostic(sentenceIn(said));
   const shown = sanitizeProviderDiagnostic(said);
   return shown.length > SHOWN_MAX ? `${shown.slice(0, SHOWN_MAX)}…` : shown;

@@ -4,9 +4,18 @@ import { cliPaths, refreshBins } from '../../../../accounts/main/cli-paths.ts';
 import { runtimeBinFolder } from '../../../../accounts/main/cli-search.ts';
 import type { StageListener } from '../../../../accounts/main/ports.ts';
 import { attempt, messageOf } from '../../../../base/answer.ts';
+import { isBelow } from '../../../../base/paths.ts';
 import type { MainContext } from '../../../../bridge/main/context.ts';
 import { CLOSED, type Npm } from '../npm.ts';
-import { CLAUDE_PACKAGE, CODEX_PACKAGE, installArgs, limpiaRestosNpm, ownPrefix, packageId } from '../packages.ts';
+import {
+  CLAUDE_PACKAGE,
+  type CliPackage,
+  CODEX_PACKAGE,
+  installArgs,
+  limpiaRestosNpm,
+  ownPrefix,
+  packageId,
+} from '../packages.ts';
 import type { ProgramsPorts } from '../ports.ts';
 import { prepareClaude } from './claude-package.ts';
 import { isCodexWhole } from './codex-package.ts';
@@ -22,6 +31,8 @@ export interface PrivateRuntime {
    */
   ensureRuntime(onStage?: StageListener): Promise<void>;
   ensureCodex(onStage?: StageListener): Promise<void>;
+  /** Settles when the calls of both that are under way have ended. Never rejects. */
+  installed(): Promise<unknown>;
 }
 
 export function createRuntime(context: MainContext, ports: ProgramsPorts, npm: Npm): PrivateRuntime {
@@ -39,17 +50,25 @@ export function createRuntime(context: MainContext, ports: ProgramsPorts, npm: N
     return (isPrivate ? hasOwnClaude() : fs.existsSync(cliPaths.CLAUDE_BIN)) && hasCodex();
   }
 
+  /** The packages that the runtime lacks. Agents may be at work with the other one, so that is left alone. */
+  function missingEngines(): CliPackage[] {
+    if (hasEngines()) return [];
+    const hasOwnCodex = isBelow(cliPaths.CODEX_BIN, cliPaths.RUNTIME_DIR) && hasCodex();
+    return PACKAGES.filter((each) => !(each === CLAUDE_PACKAGE ? hasOwnClaude() : hasOwnCodex));
+  }
+
   /**
    * Installs in npm's queue: an update that rewrites a package looks like a missing one, and a second npm in the same
    * folder would break both. Answers the end of npm's errors, or nothing when there was no need for it any more.
    */
-  async function installUnless(isThere: () => boolean, stage: () => void, args: string[]) {
+  async function installMissing(missing: () => CliPackage[], stage: () => void, args: string[]) {
     // The npm before it can take minutes.
-    if (!isThere()) stage();
+    if (missing().length) stage();
     const { outcome } = await npm.conNpm(cliPaths.RUNTIME_DIR, async () => {
-      if (isThere()) return { outcome: undefined, cierre: CLOSED };
+      const ids = missing().map(packageId);
+      if (!ids.length) return { outcome: undefined, cierre: CLOSED };
       for (const each of PACKAGES) await limpiaRestosNpm(fs, cliPaths.RUNTIME_DIR, each);
-      const outcome = await npm.install(cliPaths.RUNTIME_DIR, cliPaths.NPM_BIN, args);
+      const outcome = await npm.install(cliPaths.RUNTIME_DIR, cliPaths.NPM_BIN, [...args, ...ids]);
       // Without its program it would still look installed to whoever signs in next.
       if (!hasOwnClaude()) attempt(() => fs.unlinkSync(join(runtimeBinFolder(context), 'claude')));
       return { outcome, cierre: CLOSED };
@@ -65,8 +84,8 @@ export function createRuntime(context: MainContext, ports: ProgramsPorts, npm: N
       if (!(await trustedRuntimeNode(context))) throw new Error(UNPINNED);
     }
     const stage = () => onStage('Preparando Telvano: instalando los motores de IA (unos minutos)…');
-    const args = installArgs(cliPaths.RUNTIME_DIR, '--ignore-scripts', ...PACKAGES.map(packageId));
-    const npmRun = await installUnless(hasEngines, stage, args);
+    const args = installArgs(cliPaths.RUNTIME_DIR, '--ignore-scripts');
+    const npmRun = await installMissing(missingEngines, stage, args);
     if (npmRun && npmRun.code !== 0) throw new Error(`Engine install failed. ${npmRun.stderr.slice(-200)}`);
     if (!hasEngines()) throw new Error('The AI engines could not be installed automatically.');
     onStage('');
@@ -96,12 +115,20 @@ export function createRuntime(context: MainContext, ports: ProgramsPorts, npm: N
     if (hasCodex()) return;
     const failure = 'Could not set up ChatGPT sign-in automatically';
     const stage = () => onStage('Setting up ChatGPT sign-in (one-time)…');
-    const args = installArgs(ownPrefix(), packageId(CODEX_PACKAGE));
-    const npmRun = await installUnless(hasCodex, stage, args).catch((cause: unknown) => {
+    const missingCodex = () => (hasCodex() ? [] : [CODEX_PACKAGE]);
+    const npmRun = await installMissing(missingCodex, stage, installArgs(ownPrefix())).catch((cause: unknown) => {
       throw new Error(`${failure}: ${messageOf(cause)}`);
     });
     if (!hasCodex()) throw new Error(`${failure}. ${npmRun?.stderr.slice(-160) ?? ''}`);
   }
 
-  return { ensureRuntime, ensureCodex };
+  let underWay: Promise<unknown> = CLOSED;
+
+  const noted = (ensure: typeof ensureRuntime) => (onStage?: StageListener) => {
+    const ensuring = ensure(onStage);
+    underWay = Promise.allSettled([underWay, ensuring]);
+    return ensuring;
+  };
+
+  return { ensureRuntime: noted(ensureRuntime), ensureCodex: noted(ensureCodex), installed: () => underWay };
 }

@@ -120,7 +120,11 @@ test('a computer without any program gets its own, once, whatever its umask', as
   fs.mkdirSync(join(own.runtime, 'bin'), { recursive: true });
   for (const folder of [own.profile, own.runtime, join(own.runtime, 'bin')]) fs.chmodSync(folder, 0o775);
   const [heard, unheard]: [string[], string[]] = [[], []];
-  await Promise.all([own.ensureRuntime((text) => heard.push(text)), own.ensureCodex((text) => unheard.push(text))]);
+  const ensured = [own.ensureRuntime((text) => heard.push(text)), own.ensureCodex((text) => unheard.push(text))];
+  // A turn that begins meanwhile.
+  await own.esperaActualizacion('claude');
+  expect(fs.existsSync(cliPaths.CLAUDE_BIN)).toBe(true);
+  await Promise.all(ensured);
   expect([heard.length, heard[3], unheard]).toEqual([4, '', []]);
   expect(own.npmRuns()).toEqual([
     `install -g --prefix ${own.runtime} --ignore-scripts @anthropic-ai/claude-code @openai/codex`,
@@ -140,7 +144,9 @@ test('an update by an npm that runs no install scripts leaves a Claude that work
   const own = await computer();
   await own.ensureRuntime();
   expect(await own.actualizaCli('claude')).toMatchObject({ ok: true, changed: false });
-  expect(own.npmRuns().at(-1)).toBe(`install -g --prefix ${own.runtime} @anthropic-ai/claude-code@latest`);
+  expect(own.npmRuns().at(-1)).toBe(
+    `install -g --prefix ${own.runtime} --prefer-offline @anthropic-ai/claude-code@latest`,
+  );
 });
 
 test('who waits for another npm before an installation is told of it, and so is who joins', async () => {
@@ -222,6 +228,29 @@ test('a preparation that was told of also tells that it failed, and one that nev
   heard.mockClear();
   await own.upkeep.warmRuntime(heard);
   expect(heard.mock.calls).toEqual([['']]);
+});
+
+test('who has both programs from elsewhere hears of no failed preparation', async () => {
+  const own = await computer();
+  fs.rmSync(own.archive);
+  const install = (name: string) => put(join(own.world.home, '.local/node/bin', name), '#!/bin/sh\necho 1.0.0');
+  const lastWords = async () => {
+    const heard = vi.fn();
+    await own.upkeep.warmRuntime(heard);
+    return heard.mock.calls.slice(1);
+  };
+  install('claude');
+  expect(await lastWords()).toEqual([[NOT_PREPARED], ['']]);
+  install('codex');
+  expect(await lastWords()).toEqual([['']]);
+});
+
+test('a Codex that an update left broken is installed again, and nothing touches the Claude that agents run', async () => {
+  const own = await computer();
+  await own.ensureRuntime();
+  fs.rmSync(join(own.runtime, 'lib/node_modules/@openai/codex/node_modules'), { recursive: true });
+  await own.ensureRuntime();
+  expect(own.npmRuns().at(-1)).toBe(`install -g --prefix ${own.runtime} --ignore-scripts @openai/codex`);
 });
 
 test('a profile that was moved to another disk, with a link in its place, gets its programs', async () => {
