@@ -190,7 +190,7 @@ export interface UndoPhoto {
 export interface CardPhase {
   fase: 'trabaja' | 'cola' | 'espera' | 'ninguna';
   /** Why it waits; empty in the other phases. */
-  motivo: '' | 'tuya' | 'nueva' | 'sinagente' | 'parado' | 'descanso';
+  motivo: '' | 'turno' | 'tuya' | 'nueva' | 'sinagente' | 'parado' | 'descanso';
   /** When the next attempt is promised; 0 when none is. */
   hasta: number;
 }

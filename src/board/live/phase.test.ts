@@ -16,6 +16,7 @@ test.each<[CardPhase['fase'], CardPhase['motivo'], number, string]>([
   ['espera', 'sinagente', NOON - MINUTE, 'En espera: su agente no está abierto'],
   ['espera', 'descanso', NOON + MINUTE, 'En espera: reintento hacia las 12:06'],
   ['espera', 'descanso', 0, 'En espera: reintento más tarde'],
+  ['espera', 'turno', 0, 'En espera: su agente espera su turno'],
   ['espera', 'tuya', NOON + MINUTE, 'En espera: esperando tu respuesta'],
   ['espera', '', NOON + MINUTE, 'En espera: nadie la está empujando'],
 ])('%s %s until %i reads "%s"', (fase, motivo, hasta, title) => {

@@ -16,6 +16,8 @@ function reasonOf({ motivo, hasta }: CardPhase, now: number): string {
   const retry = retryAt(hasta, now);
   const also = retry && ` · ${retry}`;
   switch (motivo) {
+    case 'turno':
+      return 'su agente espera su turno';
     case 'parado':
       return `el agente se detuvo${also}`;
     case 'sinagente':

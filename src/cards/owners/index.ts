@@ -122,6 +122,7 @@ export function createOwners({ board, chats, clock, isRunElsewhere, live: sessio
     const isLeft = !isWorked && isLeftAlone(card);
     if (!isWorked && !isLeft && card.runState !== 'running') return { fase: 'ninguna', motivo: '', hasta: 0 };
     if (kbTeEspera(card)) return { fase: 'espera', motivo: 'tuya', hasta: 0 };
+    if (isWorked && kbTurnoDeTarjeta(card)?.panel._waits) return { fase: 'espera', motivo: 'turno', hasta: 0 };
     if (isWorked) return { fase: 'trabaja', motivo: '', hasta: 0 };
     if (isLeft) return { fase: 'espera', motivo: '', hasta: 0 };
     // How the card fares on another computer is not known here.

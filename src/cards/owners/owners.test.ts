@@ -92,6 +92,7 @@ test.each<[what: string, Partial<KanbanCard>, Partial<LiveChat>, phase: string]>
   ['idle there, which the user stopped', { runState: 'idle', paradaPorTi: true }, {}, 'ninguna'],
   ['idle there, of the user himself', { runState: 'idle', agentConvId: '', executionId: undefined }, {}, 'ninguna'],
   ['idle, but worked', { runState: 'idle' }, atWork, 'trabaja'],
+  ['whose turn has not begun', {}, { ...atWork, _waits: 'Queda poca memoria libre' }, 'espera turno'],
   ['that waits for the user', { waitingForUser: wait() as never }, {}, 'espera tuya'],
   [
     'idle, with a question left open',

@@ -58,6 +58,24 @@ test('distinct activities are steps of their own run alone, and a new size never
   expect([...figures, percent(), other()]).toEqual([25, 25, 25, 50, 75, 95, 95, 0]);
 });
 
+test.each([
+  ['from 0 when nothing was done yet', [], [2, 0, 13]],
+  ['from where it stood when something was', ['Lee'], [13, 13, 15]],
+])('a run that is held for a wait goes on %s, and counts none of that time', (_what, activities, figures) => {
+  const { estimates, at, storage } = bench();
+  const before = estimates.begin('a');
+  for (const activity of activities) estimates.noteActivity('a', activity);
+  at(5);
+  const shown = [before()];
+  estimates.hold('a');
+  expect(storage.getItem('pctStarts')).toBe('{}');
+  at(605);
+  const after = estimates.begin('a');
+  shown.push(after());
+  at(655);
+  expect([...shown, after()]).toEqual(figures);
+});
+
 test.each(['a', '__proto__'])('the run of %s goes on after a restart, until it is cleared', (key) => {
   const { estimates, at, restart, storage } = bench();
   estimates.begin(key);

@@ -15,6 +15,8 @@ interface Run extends Pace {
   /** The figure last shown. */
   last: number;
   lastAct?: number;
+  /** How long it had worked when it was held. */
+  worked?: number;
 }
 
 export interface Estimates {
@@ -22,6 +24,11 @@ export interface Estimates {
   begin(key: string): () => number;
   calibrate(key: string, taskText: string): void;
   noteActivity(key: string, summary: string): void;
+  /**
+   * Stops the time of a run that waits, until it is begun again: from 0 when nothing was done yet. Whoever reads it after
+   * a restart finds no start.
+   */
+  hold(key: string): void;
   clear(key: string): void;
 }
 
@@ -53,12 +60,12 @@ export function createEstimates(storage: KeyValueStorage, clock: Pick<Clock, 'no
 
   return {
     begin(key) {
-      const start = starts.get(key) ?? clock.now();
+      const run = runOf(key);
+      const start = starts.get(key) ?? clock.now() - (run.worked ?? 0);
       if (key && !starts.has(key)) {
         starts.set(key, start);
         saveStarts();
       }
-      const run = runOf(key);
       run.lastAct ??= clock.now();
       return () => {
         const now = clock.now();
@@ -76,6 +83,14 @@ export function createEstimates(storage: KeyValueStorage, clock: Pick<Clock, 'no
       // More steps than any pace expects change nothing, and a long turn reports thousands.
       if (run.seen.size < LARGE.steps) run.seen.add(summary.trim());
       run.lastAct = clock.now();
+    },
+    hold(key) {
+      const run = runOf(key);
+      const hasBegun = run.seen.size > 0;
+      run.worked = hasBegun ? clock.now() - (starts.get(key) ?? clock.now()) : 0;
+      if (!hasBegun) run.last = 0;
+      run.lastAct = undefined;
+      if (starts.delete(key)) saveStarts();
     },
     clear(key) {
       runs.delete(key);

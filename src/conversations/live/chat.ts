@@ -93,6 +93,8 @@ export interface ActivityState {
   _lastActivity?: number;
   /** What the agent is doing, for the overview. turns sets it, too. */
   _lastStatus?: string;
+  /** Why the running turn has not begun, as its line tells; empty once it works. */
+  _waits?: string;
   /** Display names of the turn's models: as they appeared, and as last shown. turns empties both at a start. */
   _turnModelsSeen?: string[];
   _lastModels?: string[] | null;
@@ -101,6 +103,7 @@ export interface ActivityState {
 export const noActivity = (): Fresh<ActivityState, 'busy'> => ({
   _lastActivity: undefined,
   _lastStatus: undefined,
+  _waits: undefined,
   _turnModelsSeen: undefined,
   _lastModels: null,
 });

@@ -50,6 +50,8 @@ export interface StuckBudget {
 /** What a running turn tells of itself; an empty text or an absent list is no news. */
 export interface TurnNews {
   summary: string;
+  /** Why it has not begun; empty once it works. */
+  waits?: string;
   /** The display names of its models, the turn's own first. An empty list says that none did any work. */
   models?: string[];
 }
@@ -78,7 +80,8 @@ export interface ChatScreen {
   showStatus(reqId: string, task?: string): void;
   showNews(news: TurnNews): void;
   /**
-   * Shows between two tries of a task why it rests, and when the next one comes. Takes that away once the wait is over.
+   * Shows why a task rests between two tries, and when the next one comes, or why its turn has not begun. Takes that away
+   * once the wait is over.
    */
   showRest(): void;
   /** Shows that the user has stopped the turn, which has not ended yet. */

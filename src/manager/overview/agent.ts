@@ -9,7 +9,7 @@ export interface Agent {
   /** Its record; none when the chat is gone too. */
   chat: ConversationIndexEntry | undefined;
   isWorking: boolean;
-  /** Why it rests between two tries of its task, and when the next one comes. */
+  /** Why it rests between two tries of its task, and when the next one comes, or why its turn has not begun. */
   rest?: { reason: string; next: string };
   /** What the running turn does, and the models that it has reached. */
   status?: string;
@@ -68,15 +68,15 @@ function owedTask([title, ...others]: string[]): Task {
  * What an agent that rests shows. The time comes first: a long reason has no end here. One that fails again and again
  * is an error.
  */
-function restTask({ reason, next }: NonNullable<Agent['rest']>, keepsFailing: boolean): Task {
-  return cut(keepsFailing ? 'err' : 'wait', '↻', next ? `${next} · ${reason}` : reason, 12);
+function restTask({ reason, next }: NonNullable<Agent['rest']>, look: Task['look'], sign: Task['sign']): Task {
+  return cut(look, sign, next ? `${next} · ${reason}` : reason, 14);
 }
 
 /** What an agent shows that it does: the first of these that holds. */
 function taskOf({ chat, isWorking, status, owed, rest }: Agent, now: number): Task {
-  if (isWorking) return cut('busy', undefined, status || WORKING, 6);
+  if (isWorking) return rest ? restTask(rest, 'wait', '⏳') : cut('busy', undefined, status || WORKING, 6);
   if (chat?.state === 'stopped') return { look: 'err', sign: '⚠', text: STOPPED };
-  if (rest) return restTask(rest, Boolean(chat?.reintentando));
+  if (rest) return restTask(rest, chat?.reintentando ? 'err' : 'wait', '↻');
   if (chat?.reintentando) return cut('err', '↻', chat.reintentando, 7);
   if (chat && hasFailed(chat)) return cut('err', '⚠', chat.lastError || 'error', 7);
   if (chat?.state === 'waiting') return { look: 'wait', sign: '⏳', text: WAITING };
@@ -96,11 +96,11 @@ function modelsOf({ chat, isWorking, turnModels, nextModel }: Agent): string {
 }
 
 export function rowOf(agent: Agent, now: number): AgentRow {
-  const { convId, chat, isWorking, line } = agent;
-  const failed = chat && hasFailed(chat) ? 'err' : 'avail';
+  const { convId, chat, isWorking, rest, line } = agent;
+  const atRest = chat && !isWorking && hasFailed(chat) ? 'err' : 'avail';
   return {
     convId: chat ? convId : null,
-    dot: isWorking ? 'busy' : failed,
+    dot: isWorking && !rest ? 'busy' : atRest,
     name: chat ? chat.title || NO_TITLE : EMPTY,
     models: modelsOf(agent),
     task: taskOf(agent, now),

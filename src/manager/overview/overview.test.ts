@@ -50,6 +50,13 @@ test.each<[string, Agent, string, string, string]>([
     'Opus 5 + GPT-6',
   ],
   [
+    'has a turn that has not begun',
+    agent({ lastError: 'x' }, { isWorking: true, rest: { reason: 'Queda poca memoria', next: 'Espera su turno' } }),
+    'avail',
+    '⏳ Espera su turno · Queda poca memoria',
+    '—',
+  ],
+  [
     'was stopped',
     agent({ state: 'stopped', lastError: 'x', lastModels: ['Haiku'] }),
     'err',

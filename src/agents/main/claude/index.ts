@@ -11,7 +11,6 @@ import { textOf } from '../../../base/json.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import type { RunFailure, RunResult } from '../../records.ts';
 import { whenEnded } from '../processes/groups.ts';
-import { waitUnlessStopped } from '../running-turns.ts';
 import type { Version } from './choice.ts';
 import { isClaudeModel } from './cli-args.ts';
 import type { CompatModel } from './compat-houses.ts';
@@ -92,16 +91,16 @@ export function createClaudeDriver(context: MainContext, ports: ClaudePorts): Cl
     const program = claudeReady().then(async () => {
       version = await ports.choice.versionDeClaude(cliPaths.CLAUDE_BIN);
     });
-    await waitUnlessStopped(run.reqId, Promise.all([program, house && ports.compat.listoPuente(house)]));
-    const result = await ports.slots.withSlot('claude', run.reqId, (occupy) => {
+    const ready = Promise.all([program, house && ports.compat.listoPuente(house)]);
+    function start(occupy: (child: ChildProcess) => void): Promise<RunResult> {
       const launch = launchFor(run, house, version);
       occupy(launch.child);
       yieldToWindow(launch.child);
       const ending = followRun(services, ports, run, launch, house ? houseOf(house.provider) : 'claude');
       if (!launch.isLeased) ports.signIn.followClaude(refusalIn(ending));
       return ending;
-    });
-    return result ?? neverLaunched();
+    }
+    return (await ports.slots.withSlot('claude', run, start, ready)) ?? neverLaunched();
   }
 
   async function runClaudeSubtask(prompt: string | undefined, model: ModelId, timeoutMs?: number) {

@@ -62,7 +62,7 @@ export interface ClaudePorts {
   /** Waits for a CLI that answers while its background work goes on. Only on the local platform. */
   background?: Pick<Background, 'follow'>;
   museNombre: MuseNames;
-  /** Waits for the house's update in flight. */
+  /** Waits while the house's program is being installed, or rewritten by an update. */
   esperaActualizacion(house: CliHouse): Promise<void>;
   /** Where the run works, and what it is told. Asked at the launch. */
   turnSetting(run: ClaudeRun): ClaudeSetting;

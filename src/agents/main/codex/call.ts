@@ -134,8 +134,11 @@ export function beginCall(context: MainContext, ports: CodexDriverPorts, run: Co
 
   return {
     async runOnce() {
-      const ready = await unlessStopped(() => Promise.all([tokensUsed(), ports.esperaActualizacion('codex')]));
-      const outcome = ready && (await ports.slots.withSlot('codex', reqId, (occupy) => launch(occupy, ready[0])));
+      let earlier = NO_TOKENS;
+      const ready = unlessStopped(async () => {
+        [earlier] = await Promise.all([tokensUsed(), ports.esperaActualizacion('codex')]);
+      });
+      const outcome = await ports.slots.withSlot('codex', run, (occupy) => launch(occupy, earlier), ready);
       if (outcome) await notePictures(outcome);
       return outcome ?? outcomeOf({ aborted: true });
     },

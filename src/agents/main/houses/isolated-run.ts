@@ -20,9 +20,6 @@ export interface GrokHouse {
 }
 
 export interface MuseHouse {
-  /** A failure is a result with `error`, also that of a CLI that is still missing. */
+  /** Installs the CLI first if it is missing. A failure is a result with `error`, also that of the installation. */
   metaRun(run: IsolatedRun): Promise<RunResult>;
-  metaInstalled(): boolean;
-  /** Installs the CLI, or rejects. */
-  ensureMeta(): Promise<unknown>;
 }

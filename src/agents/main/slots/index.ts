@@ -6,6 +6,7 @@ import { _barreraCli } from '../barriers.ts';
 import type { Latency } from '../latency.ts';
 import { createQueue, type Place, type QueuePorts, type SlotCounts } from './queue.ts';
 import { openSlotWait, type SlotWait } from './slot-wait.ts';
+import { createToldWaits, preparing, type ToldWait, type WaitingRun } from './told-waits.ts';
 
 export { createMemoryPressure, type MemoryPressure } from './pressure.ts';
 
@@ -20,11 +21,12 @@ export type Launch<T> = (
 
 export interface Slots {
   /**
-   * Waits for a slot, a fresh credential and the end of the house's update, then calls `launch` in the caller's scope
-   * and in the same step as the last look at the barrier. The reservation lasts until `launch` returns or throws, and
-   * until a promise settles only when that was kept. Null when the turn was stopped first; rejects when the refresh does.
+   * Waits for `ready`, a slot, a fresh credential and the end of the house's update, then calls `launch` in the caller's
+   * scope and in the same step as the last look at the barrier. The reservation lasts until `launch` returns or throws,
+   * and until a promise settles only when that was kept. Null when the turn was stopped first; rejects when `ready` or
+   * the refresh does. Meanwhile the run's chat hears what it waits for.
    */
-  withSlot<T>(house: Provider, reqId: string | undefined, launch: Launch<T>): Promise<T | null>;
+  withSlot<T>(house: Provider, run: WaitingRun, launch: Launch<T>, ready?: Promise<unknown>): Promise<T | null>;
   /** Frees a child's slot before its exit. Harmless the second time. */
   sueltaHuecoCli(pid: number | undefined): void;
   /** The CLIs that hold a slot. */
@@ -54,6 +56,7 @@ export interface SlotPorts extends QueuePorts {
 
 export function createSlots({ services }: MainContext, ports: SlotPorts): Slots {
   const queue = createQueue(services, ports);
+  const tellWaits = createToldWaits(services.clock);
 
   function ocupaHuecoCli(child: ChildProcess, place: Place, reqId: string): void {
     ports.latency.marca(reqId, 'T5_enviado', { pid: child.pid ?? 0 });
@@ -63,41 +66,62 @@ export function createSlots({ services }: MainContext, ports: SlotPorts): Slots 
 
   // Whoever grants a slot only resolves a promise. All that follows comes after an `await` of the waiting turn, and
   // so runs in its own credential scope, never in that of the turn that made room.
-  async function esperaHuecoCli(place: Place, wait: SlotWait, reqId: string): Promise<void> {
+  async function esperaHuecoCli(place: Place, wait: SlotWait, told: ToldWait, reqId: string): Promise<void> {
     await wait.until(place.granted);
     if (wait.isStopped()) return;
+    told.goesOn();
     if (reqId) ports.arranca(reqId);
     await wait.until(ports.aseguraCredencialFresca());
   }
 
-  async function withSlot<T>(house: Provider, reqId = '', launch: Launch<T>): Promise<T | null> {
-    ports.latency.marca(reqId, 'T4_proveedor');
+  async function withSlot<T>(
+    house: Provider,
+    run: WaitingRun,
+    launch: Launch<T>,
+    ready?: Promise<unknown>,
+  ): Promise<T | null> {
+    const { reqId = '' } = run;
     const wait = openSlotWait(reqId);
-    const ticket = queue.ticket(reqId);
+    const told = tellWaits(run);
+    let work: T | Promise<T> | undefined;
+    function untilProgram(prepared: Promise<unknown>): Promise<void> {
+      told.waitsFor(preparing(house));
+      return wait.until(prepared);
+    }
     try {
+      if (ready) await untilProgram(ready);
+      ports.latency.marca(reqId, 'T4_proveedor');
+      const ticket = queue.ticket(reqId, told.waitsFor);
       while (!wait.isStopped()) {
+        const barrier = _barreraCli.get(house);
+        if (barrier) {
+          await untilProgram(barrier);
+          continue;
+        }
         const place = queue.join(ticket);
         let kept: Promise<unknown> | undefined;
         try {
-          await esperaHuecoCli(place, wait, reqId);
+          await esperaHuecoCli(place, wait, told, reqId);
           if (!wait.isStopped() && !_barreraCli.has(house)) {
-            return launch(
+            work = launch(
               (child) => ocupaHuecoCli(child, place, reqId),
-              (work) => {
-                kept = work;
-                return work;
+              (keptWork) => {
+                kept = keptWork;
+                return keptWork;
               },
             );
+            return work;
           }
         } finally {
           if (kept) kept.then(place.leave, place.leave);
           else place.leave();
         }
-        await wait.until(_barreraCli.get(house));
       }
       return null;
     } finally {
       wait.close();
+      const end = () => told.end(wait.isStopped());
+      Promise.resolve(work).then(end, end);
     }
   }
 

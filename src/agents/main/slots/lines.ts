@@ -8,6 +8,8 @@ export interface Ticket {
   number: number;
   /** Milliseconds in the queue, those at the critical level apart. */
   waited: number;
+  /** Hears at each look why there is no slot for it. */
+  waitsFor?(reason: string): void;
 }
 
 export interface Entry {

@@ -24,7 +24,7 @@ export interface SlotCounts {
 
 export interface Queue {
   /** Makes a ticket, with an empty id for work that belongs to no request. */
-  ticket(reqId: string): Ticket;
+  ticket(reqId: string, waitsFor?: Ticket['waitsFor']): Ticket;
   join(ticket: Ticket): Place;
   countChild(child: ChildProcess): void;
   sueltaHuecoCli(pid: number | undefined): void;
@@ -33,6 +33,8 @@ export interface Queue {
   freeSlots(): number;
   counts(): SlotCounts;
 }
+
+const LOW_MEMORY = 'Queda poca memoria libre';
 
 export interface QueuePorts {
   pressure: Pick<MemoryPressure, 'presionMemoria' | 'onPressureDrop'>;
@@ -57,6 +59,12 @@ export function createQueue({ clock, machine }: Services, ports: QueuePorts): Qu
   function topeCliAhora(level: PressureLevel): number {
     if (level === CRITICAL) return 0;
     return level === WARNING ? 1 : CLI_MAX;
+  }
+
+  /** Why no further agent begins. */
+  function reasonAt(level: PressureLevel): string {
+    const isFull = level !== CRITICAL && occupied() >= CLI_MAX;
+    return isFull || level === NORMAL ? `Ya trabajan los ${CLI_MAX} agentes que aguanta este equipo` : LOW_MEMORY;
   }
 
   function _apuntaPresion(level: PressureLevel, cap: number): void {
@@ -136,6 +144,7 @@ export function createQueue({ clock, machine }: Services, ports: QueuePorts): Qu
     countWaiting(level);
     for (const { entries } of queued.lines) while (entries[0] && occupied() < cap) enter(entries[0]);
     for (const line of queued.lines) while (enterByTime(line, level));
+    for (const { ticket } of queued.entries()) ticket.waitsFor?.(reasonAt(level));
     watchForRoom();
   }
 
@@ -165,7 +174,7 @@ export function createQueue({ clock, machine }: Services, ports: QueuePorts): Qu
   }
 
   return {
-    ticket: (reqId) => ({ reqId, number: ++tickets, waited: 0 }),
+    ticket: (reqId, waitsFor) => ({ reqId, number: ++tickets, waited: 0, waitsFor }),
     join,
     countChild(child) {
       const { pid } = child;

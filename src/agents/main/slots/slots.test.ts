@@ -7,6 +7,7 @@ import { createTurnScope, inTurnScope, sesionSuscripcion } from '../../../accoun
 import type { CliHouse } from '../../../accounts/records.ts';
 import { HOUR, MINUTE } from '../../../base/durations.ts';
 import { GiB } from '../../../base/sizes.ts';
+import type { RunProgress } from '../../records.ts';
 import { _barreraCli, raiseBarrier } from '../barriers.ts';
 import { createLatency } from '../latency.ts';
 import {
@@ -20,7 +21,7 @@ import {
   registerRun,
   turnoCancelado,
 } from '../running-turns.ts';
-import { createSlots } from './index.ts';
+import { createSlots, type Launch } from './index.ts';
 import { cliMaxOf, type PressureLevel } from './levels.ts';
 
 const IDLE = { live: 0, reserved: 0, waiting: 0 };
@@ -51,6 +52,8 @@ function setUp(level: PressureLevel) {
   const children = new Map<string, ChildProcess>();
   /** The children in the order of their launches, with the second of each. */
   const launched: Record<string, number> = {};
+  /** What the chats hear of their waits, with the second of each. */
+  const told: [at: number, reqId: string, waits: string | undefined][] = [];
   let lastPid = 0;
 
   function newChild(name: string): ChildProcess {
@@ -61,9 +64,15 @@ function setUp(level: PressureLevel) {
     return child;
   }
 
-  function run(reqId: string, house: CliHouse = 'claude') {
+  function run(reqId: string, house: CliHouse = 'claude', ready?: Promise<unknown>) {
     if (reqId.startsWith('p')) _reqsPrioritarios.add(raizDe(reqId));
-    return slots.withSlot(house, reqId, (occupy) => occupy(newChild(reqId)));
+    const onProgress = ({ waits }: RunProgress) => void told.push([clock.monotonic() / 1000, reqId, waits]);
+    const launch: Launch<void> = (occupy) => {
+      const child = newChild(reqId);
+      occupy(child);
+      return new Promise((resolve) => child.once('exit', () => resolve()));
+    };
+    return slots.withSlot(house, { reqId, onProgress }, launch, ready);
   }
 
   onTestFinished(async () => {
@@ -81,6 +90,7 @@ function setUp(level: PressureLevel) {
     existing,
     children,
     launched,
+    told,
     newChild,
     run,
     async ask(...ids: string[]) {
@@ -220,11 +230,11 @@ describe('a slot', () => {
       },
       'no lease',
     ],
-    ['the launch throws', ({ withSlot }) => withSlot('claude', 'a', () => expect.fail('E2BIG')), 'E2BIG'],
-    ['the launch starts nothing', ({ withSlot }) => withSlot('claude', 'a', () => undefined), undefined],
+    ['the launch throws', ({ withSlot }) => withSlot('claude', { reqId: 'a' }, () => expect.fail('E2BIG')), 'E2BIG'],
+    ['the launch starts nothing', ({ withSlot }) => withSlot('claude', { reqId: 'a' }, () => undefined), undefined],
     [
       'the child has no id',
-      ({ withSlot }) => withSlot('claude', 'a', (occupy) => occupy(new EventEmitter() as ChildProcess)),
+      ({ withSlot }) => withSlot('claude', { reqId: 'a' }, (occupy) => occupy(new EventEmitter() as ChildProcess)),
       undefined,
     ],
   ])('goes to the next turn when %s', async (_, first, expected) => {
@@ -240,7 +250,9 @@ describe('a slot', () => {
       await new Promise<void>((resolve) => clock.after(9_000, resolve));
       throw new Error('late');
     };
-    const outcome = expect(withSlot('grok', 'a', (_occupy, keep) => keep(failing()))).rejects.toThrow('late');
+    const outcome = expect(withSlot('grok', { reqId: 'a' }, (_occupy, keep) => keep(failing()))).rejects.toThrow(
+      'late',
+    );
     await ask('b');
     await clock.advance(8_000);
     expect([launched, counts()]).toEqual([{}, { live: 0, reserved: 1, waiting: 1 }]);
@@ -299,7 +311,7 @@ describe('the credential scope', () => {
       bench.aseguraCredencialFresca.mockImplementation(look);
       _reqsPrioritarios.add('p1');
       const turn = async () => {
-        await bench.withSlot('claude', 'p1', look);
+        await bench.withSlot('claude', { reqId: 'p1' }, look);
         await look();
       };
       const over = own ? inTurnScope(own, turn) : turn();
@@ -310,13 +322,122 @@ describe('the credential scope', () => {
   });
 });
 
+describe('the chat of a turn that has not begun', () => {
+  const FULL = 'Ya trabajan los 3 agentes que aguanta este equipo';
+  const PREPARED = 'Se está preparando Claude';
+
+  test.each<[string, (bench: Bench) => Promise<unknown>, Bench['told']]>([
+    [
+      'the reason as it changes, until it enters',
+      async ({ ask, end, clock, setLevel }) => {
+        await ask('a', 'b', 'c', 'd');
+        await clock.advance(10_000);
+        await end('a');
+        await ask('e');
+        await clock.advance(5_000);
+        setLevel(4);
+        await clock.advance(5_000);
+        setLevel(1);
+        await end('b');
+      },
+      [
+        [1, 'd', FULL],
+        [10, 'd', ''],
+        [11, 'e', FULL],
+        [16, 'e', 'Queda poca memoria libre'],
+        [20, 'e', FULL],
+        [20, 'e', ''],
+      ],
+    ],
+    [
+      "nothing of a short wait, and the end of one that a person's turn cuts short",
+      async ({ ask, end, clock }) => {
+        await ask('a', 'b', 'c', 'd');
+        await clock.advance(900);
+        await end('a');
+        await ask('p1');
+        await clock.advance(MINUTE);
+      },
+      [
+        [1.9, 'p1', FULL],
+        [5.9, 'p1', ''],
+      ],
+    ],
+    [
+      'nothing after a stop',
+      async ({ ask, clock, stop }) => {
+        await ask('a', 'b', 'c', 'd', 'e');
+        await clock.advance(2_000);
+        stop('d');
+        await clock.advance(MINUTE);
+      },
+      [
+        [1, 'd', FULL],
+        [1, 'e', FULL],
+      ],
+    ],
+    [
+      'that its program is being prepared, also once it has waited for that',
+      async ({ run, clock }) => {
+        void run('a', 'claude', new Promise<void>((resolve) => clock.after(4_000, resolve)));
+        await clock.advance(3_000);
+        const barrier = raiseBarrier('claude');
+        await clock.advance(3_000);
+        barrier.release();
+        await clock.advance(MINUTE);
+      },
+      [
+        [1, 'a', PREPARED],
+        [6, 'a', ''],
+      ],
+    ],
+    [
+      'that what it waited for has failed: another account may go on',
+      async ({ run, clock }) => {
+        const ready = new Promise<void>((_, reject) => clock.after(4_000, () => reject(new Error('late'))));
+        const failed = expect(run('a', 'claude', ready)).rejects.toThrow('late');
+        await clock.advance(MINUTE);
+        await failed;
+      },
+      [
+        [1, 'a', PREPARED],
+        [4, 'a', ''],
+      ],
+    ],
+    [
+      'nothing while another agent of the turn works',
+      async ({ ask, end, clock }) => {
+        await ask('a', 'b', 'c_g', 'c');
+        await clock.advance(MINUTE);
+        await end('c_g');
+        await ask('d');
+        await clock.advance(MINUTE);
+        await end('c');
+        await ask('e', 'c_fin');
+        await clock.advance(2_000);
+      },
+      [
+        [61, 'd', FULL],
+        [120, 'd', ''],
+        [121, 'e', FULL],
+        [121, 'c_fin', FULL],
+      ],
+    ],
+  ])('hears %s', async (_, happen, told) => {
+    const bench = setUp(1);
+    await happen(bench);
+    expect(bench.told).toEqual(told);
+  });
+});
+
 describe('an update of a CLI', () => {
   test('takes the slot from a turn of its house, which queues again afterwards', async () => {
     const { run, ask, end, clock, launched, aseguraCredencialFresca } = setUp(2);
     const barriers: ReturnType<typeof raiseBarrier>[] = [];
     aseguraCredencialFresca.mockImplementationOnce(async () => void barriers.push(raiseBarrier('claude')));
     await ask('a');
-    await run('b', 'codex');
+    void run('b', 'codex');
+    await clock.advance(0);
     barriers.push(raiseBarrier('claude'));
     for (const barrier of barriers) {
       await clock.advance(MINUTE);
@@ -387,7 +508,7 @@ test('no waiter takes the slot that the end of all runs frees, with or without a
   const { ask, run, withSlot, sueltaHuecoCli, counts } = setUp(2);
   await ask('a');
   registerRun('a', { kill: () => sueltaHuecoCli(1) });
-  const turns = [withSlot('claude', undefined, () => 'launched'), run('b')];
+  const turns = [withSlot('claude', {}, () => 'launched'), run('b')];
   killRegisteredRuns();
   expect([await Promise.all(turns), counts()]).toEqual([[null, null], IDLE]);
 });
@@ -416,7 +537,7 @@ test.each([1, 2, 3, 4, 5, 6])('whatever happens, every waiter ends and nothing s
     if (below(2) === 0) _reqsPrioritarios.add(root);
     waiting.add(reqId);
     const turn = inTurnScope(scope, () =>
-      bench.withSlot(house, reqId, (occupy) => {
+      bench.withSlot(house, { reqId }, (occupy) => {
         const isBarred = _barreraCli.has(house) || turnoCancelado(reqId) || halted.has(reqId);
         if (isBarred || sesionSuscripcion() !== scope) faults.push(`${reqId} launched`);
         if (below(8) === 0) throw new Error('launch');

@@ -9,6 +9,7 @@ type Facts = Parameters<typeof pillStateOf>[1];
 test.each<[state: string, chat: Partial<Chat> | undefined, facts?: Partial<Facts>]>([
   ['none', undefined, { isWorking: true }],
   ['working', { state: 'errored', lastError: 'x' }, { isWorking: true }],
+  ['waiting', { lastError: 'x' }, { isWorking: true, isWaiting: true }],
   ['err', { lastError: 'x' }, { owesCard: true }],
   ['err', { state: 'stopped' }],
   ['owed', { state: 'waiting', lastSummary: 'Hecho' }, { isConfirmed: true }],
@@ -42,6 +43,7 @@ test.each<
   ['done', true, 'idle', 'trabaja', ''],
   ['dot', false, 'idle', 'trabaja', ''],
   ['wait', false, 'running', 'espera', 'tuya', false],
+  ['wait', false, 'running', 'espera', 'turno', false],
   ['wait', false, 'running', 'espera', 'parado', true],
   ['pending', false, 'running', 'ninguna', ''],
   ['pending', false, 'idle', 'cola', ''],

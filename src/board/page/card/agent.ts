@@ -19,8 +19,9 @@ export function kbRunningByConv(): Map<string, KanbanCard[]> {
   return running;
 }
 
-/** The chats whose panels run a turn, also in workspaces that were left. */
-const workingChats = () => new Set(allLivePanels().flatMap(({ busy, convId }) => (busy && convId ? convId : [])));
+/** The chats whose panels run a turn, also in workspaces that were left, and whether it has yet to begin. */
+const workingChats = () =>
+  new Map(allLivePanels().flatMap(({ busy, convId, _waits }) => (busy && convId ? [[convId, Boolean(_waits)]] : [])));
 
 export const isAgentWorking = (convId: string | null | undefined): boolean => workingChats().has(convId ?? '');
 
@@ -30,6 +31,7 @@ export function openPillStates(running = kbRunningByConv()): (chat: Conversation
   return (chat) =>
     pillStateOf(chat, {
       isWorking: working.has(chat?.id ?? ''),
+      isWaiting: working.get(chat?.id ?? ''),
       owesCard: running.has(chat?.id ?? ''),
       isConfirmed: CONVCONFIRM.get(chat?.id ?? ''),
       isReviewed,

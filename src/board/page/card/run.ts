@@ -5,7 +5,7 @@ import type { CardPhase, KanbanCard } from '../../records.ts';
 export interface RunMark {
   look: 'done' | 'dot' | 'wait' | 'pending';
   title: string;
-  /** The card waits for something else than the user's answer, which the card says in words too. */
+  /** The card waits, and neither for the user's answer nor for its agent's turn, which the card says in words too. */
   isStuck?: boolean;
 }
 
@@ -15,7 +15,8 @@ export function runMarkOf(card: KanbanCard, isDone: boolean, phase: CardPhase, n
   if (phase.fase === 'ninguna' && card.runState !== 'running') return null;
   const title = kbFaseTitulo(phase, now);
   if (phase.fase === 'trabaja') return { look: 'dot', title };
-  if (phase.fase === 'espera') return { look: 'wait', title, isStuck: phase.motivo !== 'tuya' };
+  if (phase.fase === 'espera')
+    return { look: 'wait', title, isStuck: phase.motivo !== 'tuya' && phase.motivo !== 'turno' };
   return { look: 'pending', title };
 }
 

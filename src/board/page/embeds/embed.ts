@@ -39,7 +39,8 @@ function badgeOf(card: KanbanCard | undefined): Badge {
   const board = card && kbRealBoardOf(session.live.KB, card.id);
   if (!board) return '';
   if (card.runState === 'done' || kbEnHechos(board, card)) return 'done';
-  return !kbTeEspera(card) && outside.cards.kbCardWorking(card) ? 'running' : '';
+  const isWorked = !kbTeEspera(card) && outside.cards.kbCardWorking(card);
+  return isWorked && outside.cards.kbCardFase(card).motivo !== 'turno' ? 'running' : '';
 }
 
 /** Brings an embed up to date. Without its card, it keeps the face that it has. */

@@ -33,6 +33,7 @@ export function setPanelBusy(panel: ChatPanel, busy: boolean): void {
   const wasStopped = stoppedByUser.delete(panel);
   if (panel.busy && !busy && !wasStopped) endedAt.set(panel, outside.clock.monotonic());
   panel.busy = busy;
+  panel._waits = '';
   attempt(() => outside.board.refreshKbAgentPills());
   if (busy) {
     panel._lastActivity = outside.clock.now();

@@ -94,7 +94,7 @@ test('of a message that is not drawn, just what it will show counts', async () =
     reply('```ts\naguja: "a < b"\n```\n1. aguja\n\n| aguja | b |\n|---|---|\n| 1 | aguja |'),
     reply('@@ZUV:AGUJA@@ la aguja'),
     reply('@@ZUV:AGUJA@@'),
-    reply('hecho', { runTask: 'aguja', worked: '5m', tokens: 818, appSummary: 'la aguja', appRk: 'a|1' }),
+    reply('hecho', { worked: '5m', tokens: 818, appSummary: 'la aguja', appRk: 'a|1' }),
     reply('hecho', { appActions: ['aguja', 'otra aguja'], appSoloRegistro: true }),
     reply('⟦COMPACT_NOTE⟧ aguja'),
     reply('⟦USAGE_NOTE⟧aguja␟aguja'),

@@ -9,7 +9,8 @@ import { runningKeyOf } from './percent.ts';
 import { isPctRunning, startPctRun, startWordCycle, stopStatusTimers } from './timers.ts';
 
 function newLine(panel: ChatPanel): HTMLElement {
-  const modelsStr = panel.model ? modelDisplayName(panel.model) : modelsStrOf();
+  const { model, _lastModels: reached } = panel;
+  const modelsStr = model && !reached ? modelDisplayName(model) : modelsStrOf(reached);
   const line = create('div', { className: 'status-line' }, statusMarkup(modelsStr));
   startWordCycle(line, panel);
   return line;

@@ -1,5 +1,4 @@
-// The contents of a status line. `el` is the line itself or any bubble around it.
-
+// The contents of a status line.
 import { appModel, modelDisplayName } from '../../../accounts/page/index.ts';
 import { allPanels, followEnd } from '../../../conversations/page/index.ts';
 import { sinMarcas } from '../../../outcome/marks.ts';

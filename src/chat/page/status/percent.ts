@@ -23,14 +23,17 @@ export function pctKeyOf(panel: ChatPanel): string {
 export const runningKeyOf = (panel: ChatPanel) => runningKeys.get(panel) ?? pctKeyOf(panel);
 
 /** Gives the reader of the run's percentage. */
-export function beginPct(key: string, owner?: ChatPanel): () => number {
-  if (owner) runningKeys.set(owner, key);
+export function beginPct(key: string, owner: ChatPanel): () => number {
+  runningKeys.set(owner, key);
   return estimates.begin(key);
 }
 
 export const calibratePct = (key: string, taskText: string) => estimates.calibrate(key, textOf(taskText));
 
 export const pctNoteActivity = (key: string, summary: string) => estimates.noteActivity(key, summary);
+
+/** Stops the run's time until it is begun again. */
+export const holdPct = (key: string) => estimates.hold(key);
 
 export const pctClear = (key: string) => estimates.clear(key);
 

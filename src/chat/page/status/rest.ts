@@ -1,4 +1,4 @@
-// The line of a chat whose task rests between two tries. It stands still but for the minutes.
+// The line of a chat whose task rests between two tries, or whose turn has not begun. It stands still but for the minutes.
 import type { Cancel } from '../../../base/clock.ts';
 import { type ChatPanel, followEnd } from '../../../conversations/page/index.ts';
 import { esperaPropia } from '../../../conversations/unanswered.ts';
@@ -10,9 +10,11 @@ import { clearStatus, isResting } from './line.ts';
 import { writePart } from './markup.ts';
 import { refreshOverview } from './routing.ts';
 
+const WAITS_ITS_TURN = 'Espera su turno';
+
 export interface Rest {
   reason: string;
-  /** When the next try comes; empty while that is not known. */
+  /** When the next try comes; empty while that is not known. A turn that has not begun comes when it can. */
   next: string;
 }
 
@@ -26,7 +28,8 @@ function msToNextTry({ _nextTry, _waitingTokens, _tokenResetAt = 0 }: ChatPanel)
 
 /** Why a chat rests. Undefined for one that works, and for one that does nothing until the user acts. */
 export function restOf(panel: ChatPanel): Rest | undefined {
-  const { busy, _nextTry, _cliIntento } = panel;
+  const { busy, _nextTry, _cliIntento, _waits } = panel;
+  if (busy && _waits) return { reason: _waits, next: WAITS_ITS_TURN };
   const goesOn = esperaPropia(panel) || _cliIntento?.enCurso || _nextTry?.awaitsUser;
   if (busy || !goesOn || !_nextTry) return undefined;
   const ms = msToNextTry(panel);

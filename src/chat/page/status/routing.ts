@@ -61,7 +61,7 @@ function routeProgress(event: ProgressEvent): void {
   const models = Array.isArray(event.models) ? creditModels(panel, event.models) : undefined;
   if (summary || models) refreshOverview();
 
-  hostOf(panel).showNews({ summary, models });
+  hostOf(panel).showNews({ summary, models, waits: event.waits });
 }
 
 export function startProgress(): void {

@@ -140,45 +140,6 @@ test('a run that began before a restart goes on, and none outlives its turn when
   expect(await shown('.status-pct')).toEqual(['0%']);
 });
 
-test('the bubbles of the manager and of the loop agent are served under their own keys', async () => {
-  const { inside, page, panels, progress, shown } = await twoTurns();
-  await inside.evaluate(({ chat, conversations, ui }, { first, second }) => {
-    function addChat(panel: ChatPanel, key: string, isLive: boolean): void {
-      const bubble = bubbleIn(panel, key, isLive ? undefined : panel);
-      conversations.addChat({
-        ...conversations.hostOf(panel),
-        panel,
-        isLive,
-        showNews: (news) => chat.showNewsIn(bubble, key, news),
-        showStopping: () => chat.showStopping(bubble),
-      });
-    }
-    function bubbleIn(panel: ChatPanel, key: string, owner?: ChatPanel): HTMLElement {
-      const bubble = ui.create('div', {}, ui.create('div', {}, chat.statusMarkup('Uno')));
-      chat.clearStatus(panel);
-      panel.messages.append(bubble);
-      chat.startWordCycle(bubble);
-      chat.startPctRun(bubble, key, owner);
-      return bubble;
-    }
-    addChat(first, 'zuv', true);
-    addChat(second, 'loops', false);
-    void chat.abortMessage(first);
-  }, panels);
-  await progress({ reqId: 'r1', summary: 'Reparte', models: ['Dos'] });
-  await progress({ reqId: 'r2', summary: 'Mira' });
-  await progress({ reqId: 'r2', summary: 'Programa' });
-  await page.clock.runFor(2400);
-  expect(await shown('.zuv-thinking')).toEqual(['13% Deteniendo', '25% Procesando']);
-  expect(await shown('.status-meta')).toEqual([
-    'Reparte',
-    'Modelo implicado: Dos',
-    'Programa',
-    'Modelo implicado: Uno',
-  ]);
-  expect(await shown('.status-line')).toEqual([]);
-});
-
 test('new activity keeps the end in view, but not for a user who reads further up', async () => {
   const { inside, page, panels, progress } = await twoTurns();
   await inside.evaluate(({ ui }, { first, second }) => {

@@ -1,5 +1,4 @@
-// What moves by itself in a status line. `el` is the line itself or any bubble around it.
-
+// What moves by itself in a status line.
 import type { Cancel } from '../../../base/clock.ts';
 import type { ChatPanel } from '../../../conversations/page/index.ts';
 import { STATUS_WORDS, STOPPING } from '../../progress/words.ts';
@@ -22,10 +21,10 @@ function stop(part: Element | null): void {
   timers.delete(part);
 }
 
-/** Writes a part again and again. With an owner it goes on out of view, so the line is alive when that comes back. */
-function keepWriting(part: Element, owner: ChatPanel | undefined, everyMs: number, next: () => string): () => void {
+/** Writes a part again and again, also out of view, so the line is alive when its chat comes back. */
+function keepWriting(part: Element, owner: ChatPanel, everyMs: number, next: () => string): () => void {
   function tick(): void {
-    if (owner ? owner.busy && !owner._disposed : part.isConnected) writePart(part, next());
+    if (owner.busy && !owner._disposed) writePart(part, next());
     else stop(part);
   }
   stop(part);
@@ -33,13 +32,13 @@ function keepWriting(part: Element, owner: ChatPanel | undefined, everyMs: numbe
   return tick;
 }
 
-export function startWordCycle(el: Element, owner?: ChatPanel): void {
+export function startWordCycle(el: Element, owner: ChatPanel): void {
   const word = wordOf(el);
   let index = 0;
   if (word) keepWriting(word, owner, WORD_MS, () => STATUS_WORDS[++index % STATUS_WORDS.length] ?? '');
 }
 
-export function startPctRun(el: Element, key: string, owner?: ChatPanel): void {
+export function startPctRun(el: Element, key: string, owner: ChatPanel): void {
   const part = percentOf(el);
   if (!part) return;
   const percent = beginPct(key, owner);
@@ -59,7 +58,9 @@ export function stopStatusTimers(el: Element): void {
 
 /** Shows that the turn is being stopped. The percentage goes on until it has really ended. */
 export function showStopping(el: Element): void {
-  const word = wordOf(el);
+  // A turn that has not begun has no such word.
+  const word = wordOf(el) ?? el.querySelector('.status-next');
+  writePart(el.querySelector('.status-why'), '');
   stop(word);
   writePart(word, STOPPING);
 }

@@ -52,6 +52,9 @@ function takeModel(panel: ChatPanel, entry: ConversationIndexEntry): void {
 /** Mends what older versions left; true when that has to be saved. */
 function repair(messages: ChatMessage[], convId: string): boolean {
   const { turns, cards } = outside;
+  // Whatever went on then does so no longer. The chat's next turn tells of a plan that does.
+  for (const message of messages) delete message.runTask;
+  delete convOf(convId)?.runningTask;
   const shown = guarded(() => muestraBorradorConAcciones(messages));
   const delivered = guarded(() => turns.respuestaDeTarjetaEnChat(messages));
   guarded(() => cards.religaLineasDelVigilante(messages));

@@ -147,7 +147,7 @@ test('a stored message shows its lines with the time last, and one of any shape 
       role: 'assistant',
       content: 'r',
       ts: 5,
-      runTask: 'Sigue',
+      runTask: 'Seguía entonces',
       tokens: 818,
       worked: '5m',
       appSummary: 'Hecho',
@@ -161,7 +161,7 @@ test('a stored message shows its lines with the time last, and one of any shape 
     'msg user from-peer',
     'msg assistant',
   ]);
-  expect(await classesOf('.msg:last-child > *')).toEqual(['md', 'run-task-line', 'meta', 'app-action', 'msg-ts']);
+  expect(await classesOf('.msg:last-child > *')).toEqual(['md', 'meta', 'app-action', 'msg-ts']);
   expect(await page.locator('.meta').allTextContents()).toEqual(['5m | 818 tokens']);
   await expect.poll(() => stored('convLastRk')).toEqual({ a: 'a|1' });
 });

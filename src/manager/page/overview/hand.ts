@@ -1,4 +1,5 @@
 // What pointer and keys do in the overview. The board of cards listens for all of them.
+import { isAgentWorking } from '../../../board/page/index.ts';
 import { cambiaLineaHecha, openLocalLink } from '../../../chat/page/index.ts';
 import { chatState, convOf, focusPanel, openConvFromSearch } from '../../../conversations/page/index.ts';
 import { muestraEnPanel, openDashWsCtx, openWorkspace, workspaceState } from '../../../workspaces/page/index.ts';
@@ -54,12 +55,16 @@ function onClick(event: MouseEvent): void {
   else openWorkspace(id);
 }
 
+/** Whether one has a turn, also one that waits for its slot. */
+const hasAgentAtWork = (card: HTMLElement) =>
+  [...card.querySelectorAll<HTMLElement>('.zuv-agent')].some(({ dataset }) => isAgentWorking(dataset.conv));
+
 /** Opens the menu of a workspace. One whose agents work can be neither hidden nor deleted here. */
 function offerMenu(event: Event, { x, y }: { x: number; y: number }): void {
   const card = around(event, '.zuv-card');
   if (!card?.dataset.id) return;
   event.preventDefault();
-  if (card.dataset.id !== LOOP_AGENT && !card.querySelector('.working')) openDashWsCtx(x, y, card.dataset.id);
+  if (card.dataset.id !== LOOP_AGENT && !hasAgentAtWork(card)) openDashWsCtx(x, y, card.dataset.id);
 }
 
 export function followHand(board: HTMLElement): void {

@@ -1,5 +1,5 @@
 // The choice of a house and the rules around its driver, with every driver played by the test.
-import { describe, expect, onTestFinished, test, vi } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import { testContext } from '../../../../test/context.ts';
 import { put } from '../../../../test/files.ts';
 import { held } from '../../../../test/held.ts';
@@ -34,11 +34,7 @@ function bench() {
     claudePrompt: driver<Parameters<HousesPorts['claudePrompt']>[0]>(),
     codexExec: driver<Parameters<HousesPorts['codexExec']>[0]>(),
     grok: { grokRun: driver<{ rules: string }>(), grokSinSesion: (error: string) => error.includes('401') },
-    muse: {
-      metaRun: driver<{ prompt: string }>(),
-      metaInstalled: vi.fn(() => true),
-      ensureMeta: vi.fn(async () => {}),
-    },
+    muse: { metaRun: driver<{ prompt: string }>() },
     setting: {
       systemText: (mode = 'agent') => `<${mode}>`,
       systemString: (mode = 'agent', lang = '', instructions = '') => `${lang} <${mode}>${instructions}`,
@@ -142,21 +138,6 @@ describe('Grok and Muse', () => {
     await expect(turn()).rejects.toThrow(/menú Cuentas\. Detalle: Grok: 401$/);
     const leased = { provider: 'grok' as const, dir: '', cred: {} as ProviderCredential };
     await expect(inTurnScope(leased, turn)).rejects.toThrow(/^Grok: 401$/);
-  });
-
-  test('a missing Muse is installed first; its failure does not end the turn, a stop does', async () => {
-    const { run, start, muse } = bench();
-    const logged = vi.spyOn(console, 'error').mockImplementation(() => {});
-    onTestFinished(() => logged.mockRestore());
-    muse.metaInstalled.mockReturnValue(false);
-    muse.ensureMeta.mockRejectedValueOnce(new Error('x'.repeat(400))).mockReturnValueOnce(held<void>().promise);
-    expect(await run({ model: 'meta:m' })).toMatchObject(DONE);
-    expect(logged).toHaveBeenCalledWith('Muse install:', 'x'.repeat(300));
-
-    const { outcome, stop } = start({ model: 'meta:m' });
-    stop();
-    expect(await outcome).toMatchObject(STOPPED);
-    expect(muse.metaRun).toHaveBeenCalledTimes(1);
   });
 });
 

@@ -1,8 +1,6 @@
 // Grok and Muse, whose CLIs live in a private home and get rules of their own.
 import { subscriptionProviderIsActive } from '../../../accounts/main/turn-scope.ts';
-import type { IsolatedRun, MuseHouse } from '../../../agents/main/houses/isolated-run.ts';
-import { mayGoOnAfter } from '../../../agents/main/slots/slot-wait.ts';
-import { messageOf } from '../../../base/answer.ts';
+import type { IsolatedRun } from '../../../agents/main/houses/isolated-run.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import { canonicalProductText } from '../../../ui/product-text.ts';
 import { stopped, type Turn, type TurnOutcome, type TurnPrompt, turnFailure } from '../turn.ts';
@@ -16,8 +14,6 @@ const LOST_SESSION = { providerStatus: 401, providerDiagnostic: 'session expired
  * still stored.
  */
 const GROK_SIGNED_OUT = 'Grok no acepta tu sesión: conéctalo de nuevo desde el menú Cuentas.';
-
-const LOGGED_FAILURE_LENGTH = 300;
 
 /**
  * Tells the agent where the user's home folder is. A "~" that it expanded itself would land inside the application's
@@ -65,29 +61,16 @@ export async function runGrokTurn(
   throw turnFailure(sentence, { safeToReplay: !hadAction, ...lostSession });
 }
 
-/** Installs Muse. After a failure the run is tried all the same: its driver tells the user what is missing. */
-async function installMuse(muse: MuseHouse): Promise<void> {
-  try {
-    await muse.ensureMeta();
-  } catch (failure) {
-    console.error('Muse install:', messageOf(failure).slice(0, LOGGED_FAILURE_LENGTH));
-  }
-}
-
 export async function runMuseTurn(
   context: MainContext,
   ports: HousesPorts,
   turn: Turn,
   prompt: TurnPrompt,
 ): Promise<TurnOutcome> {
-  const { muse } = ports;
-  if (!muse.metaInstalled() && !(await mayGoOnAfter(turn.reqId, installMuse(muse))))
-    return stopped({ safeToReplay: false });
-
   const { ZUV_PRINCIPLES, ZUV_IDENTITY } = ports.texts();
   const system = ports.setting.systemText(turn.mode) + prompt.instructions;
   const rules = rulesOf(context, ports, system, [canonicalProductText(ZUV_PRINCIPLES), ZUV_IDENTITY]);
-  const run = await muse.metaRun(isolatedRun(turn, prompt, `${rules}\n\n`));
+  const run = await ports.muse.metaRun(isolatedRun(turn, prompt, `${rules}\n\n`));
   const { text = '', tokens = 0, model, error, hadAction, actions, externalKill } = run;
   if (run.aborted) return stopped({ actions, safeToReplay: false });
   if (!error) return { text, tokens, model, actions: [], gptRan: false, hadAction };

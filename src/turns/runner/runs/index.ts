@@ -152,9 +152,9 @@ export function createRuns(ports: RunnerPorts, parts: Parts): Runs {
         return false;
       }
       if (isCut) prepareRepeat(host, left);
-      const { summary = '', models } = left.progress ?? {};
+      const { summary = '', models, waits } = left.progress ?? {};
       const run = begin(host, true, left);
-      attempt(() => host.showNews({ summary, models }));
+      attempt(() => host.showNews({ summary, models, waits: left.state === 'running' ? waits : undefined }));
       // What the user has said since its request is asked after its reply, as a late steer is.
       const isNewer = left.askedAt && host.history().findLast(isVisible)?.ts !== left.askedAt;
       if (isNewer) host.panel._steerAfter = left.reqId;

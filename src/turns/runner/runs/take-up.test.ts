@@ -31,6 +31,14 @@ test.each(['running', 'ended'] as const)('a turn that an earlier page left %s en
   expect([asked, texts(), stored, left()]).toEqual([[], ['Pinta', 'Hecho'], ['r'], FREE]);
 });
 
+test.each([
+  ['running', 'Queda poca memoria libre'],
+  ['ended', undefined],
+] as const)('of a turn that waited, one that is %s tells why: %s', (state, waits) => {
+  const progress = { tokens: 0, waits: 'Queda poca memoria libre' };
+  expect(takenUp(leftTurn(state, { progress })).seen).toContainEqual(['showNews', { summary: '', waits }]);
+});
+
 test('a long plan that was closed during the turn stays closed', () => {
   const origen = 'Implementa las 2000 reglas del manual';
   const { runner, host } = chatWithTask({}, [said(origen)]);

@@ -12,6 +12,7 @@ test.each<[what: string, minutes: number, panel: Partial<LiveChat>, isSilent: bo
   ['for very long in such a step', 31, { _lastStatus: 'Downloading' }, true],
   ['while the judge thinks', 16, { _stuckChecking: true }, false],
   ['without work', 16, { busy: false }, false],
+  ['before its turn begins', 60, { _waits: 'Queda poca memoria libre' }, false],
 ])('silence %s', (_what, minutes, panel, isSilent) => {
   const silence = silenceOf({ busy: true, _lastActivity: MINUTE, ...panel } as LiveChat, (minutes + 1) * MINUTE);
   expect(silence).toBe(isSilent ? minutes * MINUTE : 0);

@@ -31,12 +31,12 @@ const LONG_STEP = /install|build|test|download|compil|packag|bundl|deploy/i;
 
 /** How long a turn has shown nothing, once that is too long; else 0. */
 export function silenceOf(
-  { busy, _stuckChecking, _asksUser, _lastActivity = 0, _lastStatus = '' }: LiveChat,
+  { busy, _stuckChecking, _asksUser, _waits, _lastActivity = 0, _lastStatus = '' }: LiveChat,
   now: number,
 ): number {
   const silence = now - _lastActivity;
   const isLong = silence > (LONG_STEP.test(_lastStatus) ? 2 * STUCK_MS : STUCK_MS);
-  return busy && !_stuckChecking && !_asksUser && isLong ? silence : 0;
+  return busy && !_stuckChecking && !_asksUser && !_waits && isLong ? silence : 0;
 }
 
 const hasJudge = ({ _stuckRestarts = 0, _stuckJudged = 0 }: LiveChat) =>

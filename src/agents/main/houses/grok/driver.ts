@@ -12,6 +12,7 @@ import type { Processes } from '../../processes/index.ts';
 import { registerRun, removeRun, turnoCancelado } from '../../running-turns.ts';
 import { secretsOf, tokensOf, withoutSecrets } from '../../secrets.ts';
 import type { Slots } from '../../slots/index.ts';
+import { preparing } from '../../slots/told-waits.ts';
 import type { GrokHouse } from '../isolated-run.ts';
 import type { GrokInstances } from './instances.ts';
 import { answered, failed, grokSinSesion, stopped } from './outcome.ts';
@@ -60,6 +61,10 @@ export function createGrokDriver({ services, modes }: MainContext, ports: GrokDr
       if (isAborted()) ports.processes.segadoInmediato(next);
     }
 
+    function onStage(stage: string): void {
+      if (!isAborted()) attempt(() => onProgress({ tokens: 0, waits: stage && preparing('grok') }));
+    }
+
     function onActivity(): void {
       const now = services.clock.monotonic();
       if (now - toldAt < waits.grokLiveness) return;
@@ -75,7 +80,7 @@ export function createGrokDriver({ services, modes }: MainContext, ports: GrokDr
     try {
       const provider = ports.grok.activeGrokProvider();
       const effort = ports.effort.esfuerzoDe('grok', model);
-      const hooks = { onChild, isAborted, onActivity, onQuoted };
+      const hooks = { onChild, onStage, isAborted, onActivity, onQuoted };
       const running = provider.run({ ...run, modelId: model, effort, readOnly, ...hooks });
       const result = await Promise.race([running, halted]);
       return isAborted() || result.aborted
@@ -92,7 +97,7 @@ export function createGrokDriver({ services, modes }: MainContext, ports: GrokDr
 
   return {
     async grokRun(run) {
-      const result = await ports.slots.withSlot('grok', run.reqId, (_occupy, keep) => keep(runTurn(run)));
+      const result = await ports.slots.withSlot('grok', run, (_occupy, keep) => keep(runTurn(run)));
       return result ?? { text: '', tokens: 0, aborted: true };
     },
     grokSinSesion,

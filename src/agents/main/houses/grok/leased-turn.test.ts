@@ -8,6 +8,7 @@ import { startAccountsService } from '../../../../../test/standins/accounts.ts';
 import { openUpstream } from '../../../../../test/upstream.ts';
 import { createWorld } from '../../../../../test/world.ts';
 import { turnsFolder } from '../../../../accounts/main/turn-scope.ts';
+import type { ProgressEvent } from '../../../../turns/records.ts';
 
 /** Too short for a mask that knows secrets by their length. */
 const TOKEN = 'grok.short.token';
@@ -34,8 +35,11 @@ async function openGrokChat(script: string, download?: Promise<unknown>) {
   });
   const cwd = join(world.root, 'shop');
   mkdirSync(cwd, { recursive: true });
+  const told = vi.spyOn(context, 'sendToPage');
   return {
     ...{ service, asked, abort },
+    /** Why the turns' chats have heard that they wait. */
+    waits: () => told.mock.calls.flatMap(([, event]) => (event as ProgressEvent).waits ?? []),
     ...openChat(channels, { model: 'grok:grok-5', cwd }),
     read: (name: string) => readFileSync(join(cwd, name), 'utf8'),
     expectNothingLeft: () => expect(readdirSync(turnsFolder(world.profile))).toEqual([]),
@@ -62,14 +66,15 @@ test('a failure never shows the leased token', async () => {
   expectNothingLeft();
 });
 
-test('a stop does not wait for the download, and the next turn works', async () => {
+test('a turn that waits for the download says so; a stop ends it at once, and the next turn works', async () => {
   let finish = () => {};
   const download = new Promise<void>((resolve) => {
     finish = resolve;
   });
-  const { say, abort, asked, expectNothingLeft } = await openGrokChat(ANSWER, download);
+  const { say, abort, asked, waits, expectNothingLeft } = await openGrokChat(ANSWER, download);
   const stopped = say('Hola', { reqId: 'stopped' });
   await expect.poll(() => asked).toHaveLength(1);
+  expect(waits().at(-1)).toBe('Se está preparando Grok');
   abort('stopped');
   expect(await stopped).toMatchObject({ ok: true, aborted: true });
   expectNothingLeft();
@@ -77,5 +82,6 @@ test('a stop does not wait for the download, and the next turn works', async () 
   const next = say('Otra vez');
   finish();
   expect(await next).toMatchObject({ ok: true, text: 'Hecho' });
+  expect(waits().at(-1)).toBe('');
   expectNothingLeft();
 });

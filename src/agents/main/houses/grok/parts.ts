@@ -124,6 +124,8 @@ export interface GrokTurn {
   readOnly: boolean;
   rules: string;
   onChild: OnChild;
+  /** Hears how far an installation is that it needs first, and an empty text once the program is there. */
+  onStage?: OnStage;
   isAborted(): boolean;
   onActivity(): void;
   /** Hears the hashes of directives that the agent has only read. */

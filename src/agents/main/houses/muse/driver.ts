@@ -51,6 +51,15 @@ const neverStarted = (failure: unknown, otherwise: string): RunResult => ({
 export function createMuseDriver({ services: { fs, clock } }: MainContext, ports: MuseDriverPorts): MuseHouse {
   const { muse, processes, effort, latency, slots } = ports;
 
+  /** Installs Muse. After a failure the run is tried all the same: it tells the user what is missing. */
+  async function install(): Promise<void> {
+    try {
+      await muse.ensureMeta();
+    } catch (failure) {
+      console.error('Muse install:', messageOf(failure).slice(0, SENTENCE_MAX));
+    }
+  }
+
   function notInstalled(): RunResult {
     const failure = muse.installFailure();
     const error = failure ? `No se pudo instalar Meta (Muse Code): ${failure}` : INSTALLING;
@@ -160,10 +169,9 @@ export function createMuseDriver({ services: { fs, clock } }: MainContext, ports
 
   return {
     async metaRun(run) {
-      const result = await slots.withSlot('meta', run.reqId, (occupy) => launch(run, occupy));
+      const ready = muse.metaInstalled() ? undefined : install();
+      const result = await slots.withSlot('meta', run, (occupy) => launch(run, occupy), ready);
       return result ?? { text: '', tokens: 0, aborted: true };
     },
-    metaInstalled: muse.metaInstalled,
-    ensureMeta: muse.ensureMeta,
   };
 }

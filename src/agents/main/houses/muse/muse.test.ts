@@ -70,11 +70,13 @@ async function open(program?: string, { https, digests = [] }: { https?: HttpsCl
     latency: { marca() {} },
     effort: { esfuerzoDe: () => 'high' },
     slots: {
-      withSlot: async <T>(_house: string, _reqId: string | undefined, launch: Launch<T>) =>
-        launch(
+      async withSlot<T>(_house: string, _run: unknown, launch: Launch<T>, ready?: Promise<unknown>) {
+        await ready;
+        return launch(
           () => {},
           (work) => work,
-        ),
+        );
+      },
     },
     macServer: () => ({ command: '/mac', args: ['serve'] }),
   });
@@ -218,6 +220,8 @@ test('only a reviewed installer ever runs, once for all who wait', async () => {
   const none = await open(undefined, { https });
   await expect(none.muse.ensureMeta()).rejects.toThrow('autenticidad');
   expect(https).not.toHaveBeenCalled();
+  const logged = vi.spyOn(console, 'error').mockImplementation(() => {});
+  onTestFinished(() => logged.mockRestore());
   const swapped = await open(undefined, { https, digests: [digest(`${SCRIPT} `)] });
   await expect(swapped.muse.ensureMeta()).rejects.toThrow('autenticidad');
   expect([existsSync(swapped.bin), swapped.muse.metaInstalled()]).toEqual([false, false]);
@@ -225,7 +229,7 @@ test('only a reviewed installer ever runs, once for all who wait', async () => {
 
   https.mockClear();
   const t = await open(undefined, { https, digests: [digest(SCRIPT)] });
-  await Promise.all([t.muse.ensureMeta(), t.muse.ensureMeta()]);
+  await Promise.all([t.muse.ensureMeta(), t.run()]);
   expect([t.muse.metaInstalled(), t.muse.installFailure(), https.mock.calls.length]).toEqual([true, '', 2]);
 });
 

@@ -129,7 +129,9 @@ export function createGrokRun(
     let hasStarted = false;
     let prompt: PromptFile | undefined;
     try {
-      const installed = await binary.ensureInstalled(undefined, turn.onChild, turn.isAborted);
+      const installed = await binary
+        .ensureInstalled(turn.onStage, turn.onChild, turn.isAborted)
+        .finally(() => turn.onStage?.(''));
       if ('aborted' in installed || turn.isAborted()) return STOPPED;
       prompt = writePrompt(turn.prompt);
       return await runCli(turn, prompt, (agent) => {
