@@ -117,6 +117,8 @@ describe('whom a message has do its work', () => {
     ['¿Qué opinan los dos modelos?', 'both'],
     ['¿Quién lo sabe mejor, Claude o ChatGPT? Pregunta a los dos.', 'both'],
     ['Debate con ChatGPT si conviene vender', 'both'],
+    ['Use both Claude and ChatGPT to review the code', 'both'],
+    ['Review the code with Claude and ChatGPT', 'both'],
     // Only the other one.
     ['Pregunta a ChatGPT qué le parece este texto', 'other'],
     ['preguntale a chatgpt q le parece', 'other'],
@@ -141,9 +143,13 @@ describe('whom a message has do its work', () => {
     ['Double-check with ChatGPT', 'other'],
     ['Get a second opinion from GPT-5', 'other'],
     ["I'd like ChatGPT's opinion on this", 'other'],
+    ['¿Puedes consultarlo con ChatGPT?', 'other'],
+    ['Haz esto con ChatGPT', 'other'],
     ['Ask Claude what it thinks', 'other', GPT],
     ['consulta a Opus', 'other', 'grok:grok-4'],
-    // The turn's own model alone.
+    // The turn's own model alone. One step of its task is to consult the other.
+    ['Arregla el fallo. Luego pregunta a ChatGPT si está bien', undefined],
+    ['First ask ChatGPT what it thinks. Then fix the bug', undefined],
     ['ask ChatGPT', undefined, GPT],
     ['consulta a Opus', undefined],
     // ChatGPT refused.

@@ -34,6 +34,7 @@ const MARKS: [mark: string, names: RegExp][] = [
   ['@c', nameOf('claude(?: opus| sonnet| haiku| fable)?, opus, sonnet')],
   ['@f', nameOf('fable')],
 ];
+const BOTH = /\bboth (?=(?:@[gxcf]){2})/g;
 const AND = /(?<=@\w)(?:,? (?:y|e|and|plus) (?:(?:a|con|de|with|of|from|also|tambien) )?|, | ?[+&] ?)(?=@)/g;
 /** Not the last letter's: it tells "usé" from the order "use". */
 const INNER_ACCENT = /\u0301(?=[a-z])/g;
@@ -42,7 +43,9 @@ const INNER_ACCENT = /\u0301(?=[a-z])/g;
 export function marked(sentence: string): string {
   const text = sentence.replaceAll('@', '#').replace(/\s+/g, ' ').trim();
   const plain = text.normalize('NFD').replace(INNER_ACCENT, '').normalize('NFC');
-  return MARKS.reduce((rest, [mark, names]) => rest.replace(names, mark), plain).replace(AND, '');
+  return MARKS.reduce((rest, [mark, names]) => rest.replace(names, mark), plain)
+    .replace(AND, '')
+    .replace(BOTH, '');
 }
 
 const NAMED = '(?:@[gxcf])+';
@@ -54,7 +57,7 @@ const IT = maybe('(?:[mts]e|nos)(?: l[ao]s?)?, l[aeo]s?, esto, eso');
 const THIS = 'this, that, it, esto, eso';
 const TASK = maybe(
   THIS,
-  `${anyOf('this, the, my, este, el, mi')} ${anyOf('text, contract, plan, texto, contrato, correo, informe')}`,
+  `${anyOf('this, the, my, este, el, mi')} ${anyOf('text, code, contract, plan, texto, codigo, contrato, correo, informe')}`,
 );
 
 /** What models do with a task, in any form of the verb. Those that are people or things hardly do it. */
@@ -65,8 +68,8 @@ const JUDGE = anyOf(
 );
 const DO = anyOf(
   JUDGE,
-  '(?:mir|hag|piens|valor|escrib|resum|dig|contrast|consult|tradu[cz]|corri[gj]|intent|prueb)\\p{L}+, hazl[ao]s?',
-  'do, (?:take a )?look, write, try, solve, handle, translate, correct, improve, summari[sz]e',
+  '(?:mir|hag|piens|valor|escrib|resum|dig|contrast|consult|tradu[cz]|corri[gj]|intent|prueb)\\p{L}+',
+  'haz(?:l[ao]s?| esto| eso), do, (?:take a )?look, write, try, solve, handle, translate, correct, improve, summari[sz]e',
 );
 
 const END = '(?= ?(?:$|[,:()]))';
@@ -120,7 +123,7 @@ const told = (verbs: string) => `(?:${anyOf(verbs)}(?:a|á|ad|es?)|${MAY} ${anyO
 const OPINION = `${maybe('la, una, su, the, an?')}${maybe('segunda, second')}opinion`;
 const ASK = anyOf(
   `(?:${told('pregunt, consult')}|(?:pide|pedi|pedid|pidas|${MAY} pedir)${THEM}|ask|consult) ${maybe(
-    `tambien, ademas, primero, antes, luego, otra vez, esto, eso, ayuda, consejo, also, first, then, ${OPINION}`,
+    `tambien, ademas, otra vez, esto, eso, ayuda, consejo, also, ${OPINION}`,
   )}${maybe('a')}`,
   `${DO} ${TASK}${maybe('tambien')}(?:con|with|using) `,
   `(?:dame|quiero|necesito|pide|busca|get|give me|i want) ${OPINION} (?:de|of|from) `,
@@ -155,14 +158,17 @@ export const ORDERS = [
   '(?:hold|convene|set up|pon|monta|convoca|reune) @k',
 ].map(order);
 
-/** What may stand before an order in its sentence. */
+/**
+ * What may stand before an order in its sentence. "Luego" and "first" may not: they make it one step of a task, which the
+ * turn's own model then does, and consults the other.
+ */
 export const OPENING = order(
   [
     String.raw`[-*•¿¡(] ?|\d+[.)] `,
     `${anyOf(
-      'hola, buenas, oye, por favor, porfa, bueno, vale, sí, si, ahora, luego, despues, antes, primero, entonces, ademas',
+      'hola, buenas, oye, por favor, porfa, bueno, vale, sí, si, ahora, entonces, ademas, puedes, podrias',
       'tambien, mejor, y, pero, esto, esta vez, tarea:, sin prisa, (?:quiero|necesito|prefiero|me gustaria|haz)(?= que)',
-      'hi, hey, hello, please, ok, okay, yes, now, then, first, next, also, and, but, so, well, just, this time, task:',
+      'hi, hey, hello, please, ok, okay, yes, now, also, and, but, so, well, just, this time, task:',
       "no rush, (?:can|could|would) you, i(?: want|'d like| need) you to, don'?t hesitate to, feel free to, let's",
       "(?:quiero|me gustaria) saber, i(?: want|'d like) to know",
       NAMED,

@@ -24,7 +24,7 @@ export interface Flight {
   publicada?: string;
   /** Whether the new version is there, and waits for the agents that run the old one. */
   waitsForAgents?: boolean;
-  /** When the first of those who wait for it asked, on the clock that never jumps. */
+  /** When the first of those who wait for it asked, on the clock that never jumps; -Infinity while nobody has. */
   askedAt: number;
 }
 
@@ -92,10 +92,15 @@ export function createNpmUpdate(
       const waited = clock.monotonic() - flight.askedAt;
       return waited >= waits.updateUnheld && waited < waits.updateAsked;
     }
-    // A broken program is taken from nobody, and those who still run it may do so for hours.
-    const isFree = async (isOver: () => boolean) => !before || inUse.isFree(files, isOver);
-    for (;;) {
+    async function isFree(isOver: () => boolean): Promise<boolean> {
+      // A broken program is taken from nobody, and those who still run it may do so for hours.
+      if (!before) return true;
       flight.waitsForAgents = true;
+      const isUnused = await inUse.isFree(files, isOver);
+      flight.waitsForAgents = !isUnused;
+      return isUnused;
+    }
+    for (;;) {
       // This can take hours, in which npm is free for others.
       await isFree(mayHold);
       const ending = await npm.conNpm(folder, async () => {
@@ -103,7 +108,6 @@ export function createNpmUpdate(
         const barrier = raiseBarrier(house);
         try {
           if (!(await isFree(() => !mayHold()))) return IN_USE;
-          flight.waitsForAgents = false;
           // Meanwhile somebody may have updated it by hand, even to a newer version.
           const now = await versionOf(program);
           return now && now !== before ? UNNEEDED : await install(update, folder, release);

@@ -154,7 +154,11 @@ test('an npm that hangs lets turns go after four minutes, and the next npm only 
 
   const late = own.actualizaCli('claude');
   await own.downloads(2);
+  // No agent runs it, so none is named as the reason.
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  const impatient = own.actualizaCli('claude', { force: true });
   await own.clock.advance(20 * MINUTE);
+  expect(await impatient).toMatchObject({ ok: false, error: expect.stringContaining('descargando o instalando') });
   expect([_barreraCli.size, own.npmRuns().length]).toEqual([0, 1]);
   own.release();
   await own.nextNpm();

@@ -106,3 +106,28 @@ it.each(HOUSES)(
     expect(new Set(service.leases.map(({ accountId }) => accountId)).size).toBe(2);
   },
 );
+
+it.each([
+  ['claude', 'codex', 'Pregunta a ChatGPT qué le parece'],
+  ['codex', 'claude', 'Pregunta a Claude qué le parece'],
+] as const)('a chat on %s knows what %s has answered in between, and goes on as before', async (own, other, order) => {
+  const world = createWorld();
+  const service = await startAccountsService();
+  const { channels } = await openTurns(world, service);
+  world.codex.signIn();
+  const chat = openChat(channels, { model: MODELS[own] });
+  await chat.say('Hola');
+  world[other].script(say('Me parece bien'));
+  expect(await chat.say(order)).toMatchObject({ text: expect.stringMatching(/^Me parece bien/) });
+
+  const before = world[own].runs('turn').length;
+  for (const word of ['Sigue', 'Gracias']) await chat.say(word);
+  const [first, second] = world[own].runs('turn').slice(before);
+  expect(first?.stdin).toMatch(/User: Hola.*Me parece bien.*User: Sigue/s);
+  expect([first, second].map((run) => run?.args.some((arg) => /^(--)?resume$/.test(arg)))).toEqual([false, true]);
+  const tokens = service.leases.map(({ token }) => token);
+  expect([first, second].map((run) => Object.values(run?.env ?? {}).some((value) => tokens.includes(value)))).toEqual([
+    true,
+    true,
+  ]);
+});
