@@ -20,7 +20,6 @@ const STORED: Conversation = {
   waitingForUser: true,
   pendingActs: ['ls'],
   pendingDirs: ['key'],
-  runningTask: { state: 'compila', at: 1, n: 2 },
   planLargo: { ...PLAN, sinAvance: 0, sinAccion: 0, pedidoDicho: 0 },
   stuckRestarts: 2,
   stuckJudged: 1,

@@ -66,7 +66,8 @@ const FIELDS: { readonly [Key in StoredKey]: StoredField<Key> } = {
   waitingForUser: optional(false),
   pendingActs: optionalList(null),
   pendingDirs: optionalList(null),
-  runningTask: optional(null),
+  // It ends with the run of the application that noted it.
+  runningTask: { index: () => undefined, save: (shown) => shown || null },
   planLargo: optional(null),
   stuckRestarts: optional(0),
   stuckJudged: optional(0),

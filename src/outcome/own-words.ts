@@ -35,3 +35,5 @@ export function ownWords(text: MaybeText): string {
     .replace(/(?<![^\n])[^\S\n]*\|[^\n]*/g, '')
     .replaceAll(APOSTROPHE, "'");
 }
+
+export const sentencesOf = (text: string) => text.split(/(?<=[.!?])\s+|\n+/);

@@ -73,7 +73,7 @@ export interface Checks {
    */
   verifyTurn(
     text: string,
-    evidence: { actions: readonly string[]; appActions: readonly string[] },
+    evidence: { actions: readonly string[]; appActions: readonly string[]; goesOn?: boolean },
     asked: string,
     rules?: readonly string[],
   ): Verdict;

@@ -1,40 +1,32 @@
-// Work that an agent says goes on after its reply.
-
+// The line of a chat whose work goes on after its reply.
 import { HOUR } from '../base/durations.ts';
 import { numberOf, textOf } from '../base/json.ts';
-import { type MaybeText, wholeWords } from '../base/prose.ts';
+import type { MaybeText } from '../base/prose.ts';
 import { fmtMsgTs } from '../chat/message-time.ts';
+import type { ChatHost } from '../conversations/live/host.ts';
 import type { RunningTask } from '../conversations/records.ts';
+import { PLAN_LARGO } from '../plans/index.ts';
 
 const STATE_MAX = 120;
 const LIFETIME = 6 * HOUR;
 
-const RUNNING = wholeWords(
-  [
-    '(?:sigue|est[aá]) (?:corriendo|en marcha|en curso|ejecut\\p{L}*)',
-    'est[aá] en proceso',
-    'queda corriendo',
-    'en segundo plano',
-    'still (?:running|in progress|going)',
-    '(?:is|keeps) running',
-    'in the background',
-  ].join('|'),
-);
+/**
+ * What goes on after the reply, if anything does. Only a long plan outlives one, whatever the reply says: what else its
+ * agent has started ended with it, or is watched by nobody.
+ */
+export function detectRunningTask(host: Pick<ChatHost, 'panel' | 'plan'>): string | undefined {
+  const plan = host.plan();
+  // The timer may be that of a plan which has ended since.
+  return host.panel._planTimer && PLAN_LARGO.enMarcha(plan) ? plan.titulo : undefined;
+}
 
-const WILL_REPORT = wholeWords(
-  [
-    'te (?:aviso|avisar[eé]|informar[eé])',
-    'ya te dir[eé]',
-    'cuando (?:termine|acabe|finalice)',
-    "I['’]?ll (?:tell|let you know|report|update)",
-    'when it (?:finishes|completes|is done)',
-    'will notify',
-  ].join('|'),
-);
-
-/** Whether the reply says both that something keeps running and that the agent will report on it. */
-export function detectRunningTask(text: MaybeText): boolean {
-  return RUNNING.test(text ?? '') && WILL_REPORT.test(text ?? '');
+/** Takes the line away, wherever the chat has one. */
+export function endRunningTask(host: Pick<ChatHost, 'history' | 'drawLines' | 'setRunningTask'>): void {
+  for (const message of host.history().filter(({ runTask }) => runTask)) {
+    delete message.runTask;
+    host.drawLines(message);
+  }
+  host.setRunningTask(null);
 }
 
 export function nextRunningTask(before: RunningTask | undefined, state: MaybeText, now: number): RunningTask {

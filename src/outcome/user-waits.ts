@@ -2,7 +2,8 @@
 
 import { foldEmptyLines, type MaybeText, phrase, WORD_END } from '../base/prose.ts';
 import { limpiaColaAbierta, withoutDirectives } from './marks.ts';
-import { outsideCode, protocolText } from './visible.ts';
+import { unquotedWords } from './own-words.ts';
+import { outsideCode } from './visible.ts';
 
 export interface WaitRequest {
   /** The card, or the task without cards, that the agent addressed. */
@@ -37,36 +38,6 @@ const BLOCKED_BY_USER = phrase(
   ].join('|'),
 );
 
-/**
- * The line without what it quotes. A single quoted token, such as the name of a branch, is part of the sentence and
- * stays.
- */
-function withoutQuotations(line: string): string {
-  // Known beforehand, so that a line of opening quotes is not searched to its end once for each of them.
-  const lastCurlyEnd = line.lastIndexOf('”');
-  let kept = '';
-  let from = 0;
-  for (let at = 0; at < line.length; at++) {
-    let end = -1;
-    if (line[at] === '"') end = line.indexOf('"', at + 1);
-    else if (line[at] === '“' && at < lastCurlyEnd) end = line.indexOf('”', at + 1);
-    if (end < 0) continue;
-    const quoted = line.slice(at + 1, end);
-    kept += line.slice(from, at) + (/^[\w.+-]{1,40}$/.test(quoted) ? quoted : '');
-    from = end + 1;
-    at = end;
-  }
-  return kept + line.slice(from);
-}
-
-/** What the agent says itself, as opposed to what it shows or quotes. */
-export function ownWords(text: MaybeText): string {
-  return protocolText(text)
-    .replace(/`[^`]*`/g, '')
-    .replace(/["“][^\n]*/g, withoutQuotations)
-    .replace(/(?<![^\n])[^\S\n]*>[^\n]*/g, '');
-}
-
 function isWait(sentence: string): boolean {
   const asks = ASKS_TO_VERIFY.test(sentence) || (INABILITY.test(sentence) && BLOCKED_BY_USER.test(sentence));
   return asks && !DENIAL.test(sentence);
@@ -74,7 +45,7 @@ function isWait(sentence: string): boolean {
 
 /** What the reply asks of the user. Its prose counts only when it has no `await_user` directive. */
 export function request(text: MaybeText): WaitRequest[] {
-  const words = ownWords(text);
+  const words = unquotedWords(text);
   const explicit = Array.from(words.matchAll(AWAIT_USER), ([, id, reason = '']) => ({
     id: id ?? null,
     reason: reason.trim(),

@@ -5,6 +5,8 @@ import { attemptAsync } from '../../base/answer.ts';
 import { randomBase36 } from '../../base/ids.ts';
 import { REVIEW_SENTINEL } from '../../turns/language.ts';
 import type { TurnAnswer } from '../../turns/records.ts';
+import { saidBy, withQuestions } from '../../turns/runner/replies/reply-text.ts';
+import { withSummary } from '../../turns/runner/replies/wordless.ts';
 import { canonicalProductText } from '../../ui/product-text.ts';
 import type { GateAnswer } from '../channels.ts';
 import { modelOf } from '../live/tick.ts';
@@ -131,7 +133,7 @@ export function openCalls(ports: LoopPorts, { list }: LoopParts, loop: Loop, { c
           readOnly,
           t0: clock.now(),
         });
-        return confirmLater(answer);
+        return confirmLater(answer.ok ? { ...answer, text: withSummary(withQuestions(saidBy(answer.text))) } : answer);
       }
       /** Asks an agent. Nothing for a call that breaks off. */
       const tryToAsk = (call: Call) => attemptAsync(() => ask(call));

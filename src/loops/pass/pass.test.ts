@@ -143,6 +143,23 @@ test.each<[string, (pass: Begun) => unknown, unknown[]]>([
   ['fails', ({ at }) => at(0).fail('sin sesión'), ['error', 'antes', 'sin sesión', 3]],
   ['breaks off', ({ at }) => at(0).break('sin puente'), ['error', 'antes', 'sin puente', 3]],
   ['only directives', ({ at }) => at(0).answer('@@ZUV:x:eA==@@'), ['vacía', '', 'El modelo no devolvió respuesta', 3]],
+  ['no words', ({ at }) => at(0).answer('(no response)'), ['vacía', '', 'El modelo no devolvió respuesta', 3]],
+  [
+    'only a summary',
+    async ({ at }) => {
+      await at(0).answer('@@ZUV:summary:Correo enviado a Marta@@');
+      await at(1).answer('VEREDICTO: BIEN');
+    },
+    ['ok', 'Correo enviado a Marta\n\n(revisión: BIEN (1/1))', '', 0],
+  ],
+  [
+    'only a question',
+    async ({ at }) => {
+      await at(0).answer('@@ZUV:await_user:¿Mando también el de Luis?@@');
+      await at(1).answer('VEREDICTO: BIEN');
+    },
+    ['ok', '¿Mando también el de Luis?\n\n(revisión: BIEN (1/1))', '', 0],
+  ],
   ['is cut', ({ at }) => at(0).answer('', { aborted: true }), ['interrumpida', 'antes', 'viejo', 3]],
   [
     'is judged by nobody',

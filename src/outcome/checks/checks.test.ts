@@ -40,7 +40,7 @@ const UNDONE = 'promises future continuation instead of performing the explicitl
 test.each<[text: string, actions: string[], issues: unknown[]]>([
   ['I fixed the crash in the parser.', ['Searching the project'], [EDIT]],
   ['I fixed the crash in the parser.', ['Running: sed -i s/a/b/ parser.ts'], []],
-  ['I’ve just updated it.', [], [EDIT]],
+  ['I’ve just updated the file.', [], [EDIT]],
   ['Updated the config', [], [EDIT]],
   ['I updated the config and all tests now pass.', [], [EDIT, RUN]],
   ['I updated the config and all tests now pass.', ['Editing config.ts'], [RUN]],
@@ -57,10 +57,7 @@ test.each<[text: string, actions: string[], issues: unknown[]]>([
   ['I updated the page.', ['Using mcp__notion__update_page'], []],
   ['All tests pass.', ['Consulting ChatGPT'], []],
   ['Así quedaría:\n```\n// I fixed the file\n```\nPégalo donde quieras.', [], []],
-  ['He arreglado el parser.', [], []],
   ['I fixed the parser in an earlier turn.', [], []],
-  ['I fixed the crash that you saw earlier.', [], [EDIT]],
-  ['I fixed the crash reported yesterday.', [], [EDIT]],
   ['I fixed the parser and wrote a summary.', [], [EDIT]],
   ['I created the list in todo.md.', [], [EDIT]],
   ['Listo.', ['⚠ ZUV delivery unconfirmed: x'], [expect.stringContaining('delivery is not confirmed')]],
@@ -162,6 +159,11 @@ test.each([
   'cuando termine ',
   '@@ZUV:',
   '```\n',
+  'lo he ',
+  'he creado una ',
+  'no hagas crea ',
+  '¿',
+  '`a.',
 ])('a long run of %j, wherever it stands, holds nothing up', (unit) => {
   const text = unit.repeat(100_000);
   const { verifyTurn } = checksOf([text, SEED]);

@@ -1,6 +1,6 @@
 // What a reply says that it has accomplished, for its done line.
 import { _trimWords } from '../../base/prose.ts';
-import { replaceOutsideCode } from '../visible.ts';
+import { protocolText, replaceOutsideCode } from '../visible.ts';
 
 /**
  * Finds a summary. One that is not closed ends where the next directive begins, whose payload would stay in the text
@@ -23,6 +23,10 @@ function isReal(summary: string): boolean {
     .replace(/(?<![^\p{L}\p{N}])[^\p{L}\p{N}]+$/u, '');
   return !TEMPLATES.includes(plain.toLowerCase());
 }
+
+/** The real summaries of the reply, whole. */
+export const summariesIn = (text: string): string[] =>
+  Array.from(protocolText(text).matchAll(SUMMARY), ([, said = '']) => said.trim()).filter(isReal);
 
 /** The last real summary, and the text without any. */
 export function applySummaryDirective(text: string): { text: string; summary: string } {

@@ -4,7 +4,7 @@ import { phrase, WORD_END, wholeWords } from '../../base/prose.ts';
 import { errorIn } from '../../conversations/index-entry.ts';
 import { hasBubble, isAnswer } from '../../conversations/message-kinds.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
-import { ownWords } from '../user-waits.ts';
+import { sentencesOf, unquotedWords } from '../own-words.ts';
 import { writtenText } from '../wait-answers.ts';
 import { esSoloSigue, isVisible, taskKey, tasksOfTurn } from './kinds.ts';
 
@@ -73,8 +73,7 @@ export const isReply = (message: ChatMessage) => isAnswer(message) && hasBubble(
 function asks({ content, waitingForUser, _unsafe }: ChatMessage): boolean {
   if (waitingForUser) return true;
   if (_unsafe || errorIn(textOf(content))) return false;
-  const end = ownWords(content).trimEnd().slice(-END);
-  return end.split(/(?<=[.!?])\s+|\n/).some(asksIn);
+  return sentencesOf(unquotedWords(content).trimEnd().slice(-END)).some(asksIn);
 }
 
 /** Whether the message says yes to a reply, and not to a task that waits. It is a task itself once what asked is done. */

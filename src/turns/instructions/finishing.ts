@@ -26,7 +26,8 @@ export const finishTheWork = () => prose`
   true blocker: a missing permission or credential, a decision that only the user can take, or a failure that repeats
   identically after honest attempts. At a true blocker, say in one line what it is and what you tried, and leave the
   card open. Running out of patience is not a blocker, nor is a repair that is long or tedious, and a list of failures
-  is not a delivery.`;
+  is not a delivery. Put all that the user has to read into your last message: what you write before a tool call is
+  never shown.`;
 
 export const reviews = () => prose`
   REVIEWS: A failed review, or a score below 90 out of 100, is a list of things to fix. Fix them, freeze the new

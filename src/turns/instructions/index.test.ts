@@ -5,6 +5,7 @@ import { reportedProgress } from '../../outcome/progress-reports.ts';
 import { visible } from '../../outcome/visible.ts';
 import { PLAN_LARGO } from '../../plans/index.ts';
 import { canonicalProductText } from '../../ui/product-text.ts';
+import { systemPrompt } from '../main/direct/system-prompt.ts';
 import { consultScriptOf, type InstructionOptions, type InstructionTexts, instructionTexts } from './index.ts';
 
 const MODES = {
@@ -131,6 +132,13 @@ describe.each([
       else expect(chainDirectives(reply), form).toEqual([{ kind: name, identity: expect.not.stringMatching('raw:') }]);
     }
   });
+});
+
+test('every agent is told where its user reads', () => {
+  const texts = textsOf('desktop');
+  for (const system of [texts.ZUV_CLI_SYSTEM, texts.ZUV_MANAGER_SYSTEM, systemPrompt(texts, '/home/ana', '')]) {
+    expect(system).toContain('all that the user has to read into your last message');
+  }
 });
 
 test('an agent without a Mac is taught nothing of one', () => {

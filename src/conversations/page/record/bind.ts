@@ -54,7 +54,6 @@ function repair(messages: ChatMessage[], convId: string): boolean {
   const { turns, cards } = outside;
   // Whatever went on then does so no longer. The chat's next turn tells of a plan that does.
   for (const message of messages) delete message.runTask;
-  delete convOf(convId)?.runningTask;
   const shown = guarded(() => muestraBorradorConAcciones(messages));
   const delivered = guarded(() => turns.respuestaDeTarjetaEnChat(messages));
   guarded(() => cards.religaLineasDelVigilante(messages));

@@ -4,10 +4,15 @@ import type { DeliveryScope } from '../../../conversations/reply-fields.ts';
 import { harnessRedriven } from '../../../outcome/assembly.ts';
 import type { Parts } from '../parts.ts';
 import { type JudgedReply, scopesOf } from './reply.ts';
+import { mayHaveDone } from './wordless.ts';
 
 export const NO_ANSWER =
   '⚠ El modelo terminó sin escribir respuesta. La tarea NO está confirmada: pulsa ▶ o reenvía para que la responda de ' +
   'verdad.';
+/** The same where the order, sent again, might be carried out twice. */
+const DONE_SILENTLY =
+  '⚠ Terminé sin escribir respuesta, pero puede que ya esté hecho: no lo pidas otra vez. Escribe «continúa» y te digo ' +
+  'cómo quedó.';
 const WORKED_ELSEWHERE = '⚠ Sigue en marcha en otro turno.';
 const UNFINISHED = 'Quedó a medias.';
 const STOOD_STILL = 'sin avance en el último intento; revisa lo hecho y pulsa ▶ para seguir';
@@ -41,9 +46,11 @@ export function composer(parts: Parts) {
   }
 
   return function compose(reply: JudgedReply): Composed {
-    const { host, answer, verdict, text } = reply;
+    const { host, answer, verdict, text, readsOn } = reply;
+    if (readsOn && text) return { content: text, isParked: false };
     const delivered = parts.outcome.completedTaskOutput(text, host, answer.text);
     if (verdict._countPending) return unfinished(reply, delivered);
-    return { content: delivered || host.word(NO_ANSWER), isParked: false };
+    const isUnsure = mayHaveDone(reply, [...reply.appActions, ...reply.repeats]);
+    return { content: delivered || host.word(isUnsure ? DONE_SILENTLY : NO_ANSWER), isParked: false };
   };
 }

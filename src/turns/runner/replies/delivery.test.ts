@@ -174,20 +174,6 @@ test('a finished long plan is closed; one that is open makes the line a record',
   }
 });
 
-test.each<[reply: string, state: string | null | undefined]>([
-  [
-    'Sigue corriendo en segundo plano, te aviso cuando termine.',
-    'Sigue corriendo en segundo plano, te aviso cuando termine.',
-  ],
-  ['DONE. It still runs in the background, I will notify you', null],
-  ['Pintado', undefined],
-])('%j leaves the running task at %j', async (text, state) => {
-  const { seen, stored, reply } = await openTalk();
-  await reply(text);
-  expect(seen.find(([call]) => call === 'setRunningTask')?.[1]).toBe(state);
-  expect(stored().at(-1)?.runTask?.startsWith('tarea en curso — Sigue corriendo')).toBe(state ? true : undefined);
-});
-
 const KEY = 'c1|k';
 
 test.each<[what: string, disk: boolean, verdict: Verdict, waiting: number, told: string[], hold: string | undefined]>([

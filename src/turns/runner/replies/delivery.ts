@@ -6,7 +6,9 @@ import { createLineSave } from '../../../outcome/line-save.ts';
 import { hasFailed } from '../../../outcome/line-text.ts';
 import { AUTO_CHAIN_MAX } from '../../../outcome/ports.ts';
 import { MAX_REPAIR_ATTEMPTS } from '../../../outcome/repairs.ts';
+import { avisoAccionesHechas, mayHaveActed } from '../../../outcome/terminal.ts';
 import { PLAN_LARGO } from '../../../plans/index.ts';
+import type { RanTurn } from '../../records.ts';
 import type { Ending, Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import { composer } from './composing.ts';
@@ -18,6 +20,13 @@ const FALSE_REVIEW = 'claimed a GPT/Codex review that did NOT actually run this 
 const NO_REVIEW = 'innegociable incumplido: la revisión cruzada obligatoria no se ejecutó';
 /** How long after a reply its chat is shared: one whose panel works is left alone. */
 const SHARE_SYNC_MS = 500;
+
+/** Tells the agent what it has done in a turn that ended without a word, of which the user will ask. */
+const noteOfActions = ({ actions }: RanTurn): ChatMessage => ({
+  role: 'user',
+  content: avisoAccionesHechas(actions).content,
+  _system: true,
+});
 
 export function createDelivery(ports: RunnerPorts, parts: Parts) {
   const { api, clock, isShared, isWeb, onNextFrame } = ports;
@@ -53,7 +62,9 @@ export function createDelivery(ports: RunnerPorts, parts: Parts) {
 
   /** Warns the user of a reply that does not count. It shows one warning, the first. */
   function warn({ host, answer, text, verdict }: JudgedReply, message: ChatMessage): void {
-    if (!verdict.ok && !verdict._countPending) host.warn(message, warningOf(verdict));
+    // That nothing was said stands in the message already.
+    const isTold = verdict._emptyOnly && hasFailed(message.content);
+    if (!verdict.ok && !verdict._countPending && !isTold) host.warn(message, warningOf(verdict));
     if (answer.gptRan === false && claimsReview(text)) host.warn(message, FALSE_REVIEW);
     if (answer.nnViolation) host.warn(message, NO_REVIEW);
   }
@@ -97,6 +108,7 @@ export function createDelivery(ports: RunnerPorts, parts: Parts) {
     host.panel._trabajadoMs = answer.trabajadoMs;
     host.history().push(message);
     host.draw(message);
+    if (verdict._emptyOnly && mayHaveActed(answer)) host.history().push(noteOfActions(answer));
     markShown(reqId);
     if (!isHonest(reply) && !verdict._countPending) actions.splice(0, Infinity, ...actions.filter(hasFailed));
     warn(reply, message);

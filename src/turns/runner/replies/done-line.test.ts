@@ -1,26 +1,51 @@
 import { expect, test } from 'vitest';
 import { openRunner } from '../../../../test/runner.ts';
+import { MINUTE } from '../../../base/durations.ts';
 import type { ChatHost } from '../../../conversations/live/host.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
+import { PLAN_LARGO } from '../../../plans/index.ts';
 import type { RanTurn } from '../../records.ts';
 
-const GOES_ON = 'Sigue corriendo en segundo plano, te aviso cuando termine.\n@@ZUV:summary:Compila@@';
+const GOES_ON = 'Sigue corriendo en segundo plano, te aviso cuando termine.';
+const LEFT = { role: 'assistant', content: 'Compilo', runTask: 'tarea en curso' } as const;
 
-test.each([
-  ["an agent's", 'c1', /^c1\|/, [expect.stringMatching(/ — Compila · /)]],
-  ["not the manager's", null, /^zuv\|/, []],
-])('work that goes on after a reply is told below it: %s', async (_whose, convId, key, running) => {
-  const opened = openRunner({ outcome: {} });
-  const chat = opened.chat([], convId);
+/** A reply that counts, in a chat whose last one has such a line. */
+async function replyWith(text: string, hasPlan: boolean, convId: string | null = 'c1') {
+  const opened = openRunner({ outcome: { verifyTurn: () => ({ ok: true, issues: [], styleOnly: false }) } });
+  const chat = opened.chat([{ ...LEFT }], convId);
   const ownChat: Partial<ChatHost> = {
     keys: () => ({ turn: '__zuv_manager__', doneLine: 'zuv', repairs: 'zuv', queue: '__zuv__' }),
     save: () => true,
     saveProven: () => true,
   };
   await opened.write({ ...chat, host: convId ? chat.host : { ...chat.host, ...ownChat } }, 'Compila el instalador');
-  await opened.asked[0]?.answer(GOES_ON);
-  const { appRk, appSummary, runTask } = chat.panel.history.at(-1) ?? {};
-  expect([appSummary, appRk, [runTask].filter(Boolean)]).toEqual(['Compila', expect.stringMatching(key), running]);
+  if (hasPlan) chat.host.setPlan(PLAN_LARGO.nuevo({ titulo: 'Reglas', total: 40 }));
+  await opened.asked[0]?.answer(text);
+  const { history } = chat.panel;
+  return {
+    history,
+    clock: opened.clock,
+    running: () => [
+      chat.seen.findLast(([call]) => call === 'setRunningTask')?.[1],
+      ...history.flatMap(({ runTask }) => runTask ?? []),
+    ],
+  };
+}
+
+test('only a long plan goes on after a reply, whatever that says, and the chat tells so until its agent is sent on', async () => {
+  expect((await replyWith(GOES_ON, false)).running()).toEqual([null]);
+  const { running, clock } = await replyWith('Van 12.', true);
+  expect(running()).toEqual(['Reglas', expect.stringMatching(/^tarea en curso — Reglas · /)]);
+  await clock.advance(MINUTE);
+  expect(running()).toEqual([null]);
+});
+
+test.each([
+  ['an agent', 'c1', /^c1\|/],
+  ['the manager', null, /^zuv\|/],
+])('the done line of %s bears the key of its chat', async (_who, convId, key) => {
+  const { history } = await replyWith('Compilado\n@@ZUV:summary:Compila@@', false, convId);
+  expect(history.at(-1)).toMatchObject({ appSummary: 'Compila', appRk: expect.stringMatching(key) });
 });
 
 const REFUSED = 'Running: rm -rf notes';

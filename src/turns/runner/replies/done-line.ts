@@ -1,17 +1,14 @@
 // The lines below a reply: what its turn has done, and what goes on after it.
-import { _trimWords, phrase, WORD_END } from '../../../base/prose.ts';
+import type { ChatHost } from '../../../conversations/live/host.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
 import { tieToLine } from '../../../outcome/line-save.ts';
 import { LINEA_SIN_CERRAR, toldAsFailed } from '../../../outcome/line-text.ts';
-import { detectRunningTask, nextRunningTask, runTaskText } from '../../../outcome/running-task.ts';
+import { detectRunningTask, endRunningTask, runTaskText } from '../../../outcome/running-task.ts';
 import { PLAN_LARGO } from '../../../plans/index.ts';
 import type { Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import { isHonest, type JudgedReply } from './reply.ts';
 import { unseenFailures } from './unseen.ts';
-
-const SAYS_DONE = phrase(`^\\s*(?:TERMINADO|DONE)${WORD_END}`);
-const RUNNING_STATE_WORDS = 14;
 
 export function createDoneLine({ board, clock }: RunnerPorts, parts: Parts) {
   /** Ties the cards that wait for the user to the line of the chat. They show it once that is on disk. */
@@ -27,18 +24,17 @@ export function createDoneLine({ board, clock }: RunnerPorts, parts: Parts) {
     if (parked.length > 0) board.save();
   }
 
-  function noteRunningTask(reply: JudgedReply, message: ChatMessage, hasLine: boolean, isParked: boolean): void {
-    const { host, text, summary } = reply;
+  /** Notes below the reply that work goes on after it, until its agent is sent on. */
+  function noteRunningTask(host: ChatHost, message: ChatMessage, isParked: boolean): void {
     // What goes on is kept with its conversation, and the manager's chat is none.
     if (!host.panel.convId) return;
-    const goesOn = !isParked && !SAYS_DONE.test(text) && detectRunningTask(text);
-    if (goesOn) {
-      const state = summary || _trimWords(text, RUNNING_STATE_WORDS);
-      host.setRunningTask(state);
-      message.runTask = runTaskText(nextRunningTask(undefined, state, clock.now()), clock.now());
-    } else if (hasLine || SAYS_DONE.test(text)) {
-      host.setRunningTask(null);
-    }
+    endRunningTask(host);
+    const state = isParked ? undefined : detectRunningTask(host);
+    if (state === undefined) return;
+    host.setRunningTask(state);
+    message.runTask = runTaskText({ state, at: clock.now() }, clock.now());
+    // From then on the turn that starts tells of it, if one does.
+    clock.after(PLAN_LARGO.esperaMs(host.plan()), () => message.runTask && endRunningTask(host));
   }
 
   /** Puts the lines below a reply. Answers the key of the done line, if there is one now. */
@@ -54,7 +50,7 @@ export function createDoneLine({ board, clock }: RunnerPorts, parts: Parts) {
       isRecord: isUnfinished && !isParked,
     });
     if (isParked && line) tieToCards(reply, line);
-    noteRunningTask(reply, message, line !== undefined, isParked);
+    noteRunningTask(host, message, isParked);
     host.drawLines(message);
     return line;
   };

@@ -15,6 +15,7 @@ import type { Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import type { Reply } from './reply.ts';
 import { hasRealContent, withQuestions } from './reply-text.ts';
+import { isSignEnough, readsOn, withSummary, wordsInstead } from './wordless.ts';
 
 /** Tells of the directives that nobody took. `broken` are the names of those whose row has ended in a fault. */
 function tellLeft(text: string, names: ReadonlySet<string>, broken: ReadonlySet<string>, turn: ReplyTurn): void {
@@ -88,8 +89,12 @@ export function createReading({ cardClaims, directives, nuevaClaveLinea }: Runne
   }
 
   /** Reads a reply. Nothing when the turn ended meanwhile. */
-  async function read(begun: ChatTurn, answer: RanTurn): Promise<Reply | undefined> {
+  async function read(begun: ChatTurn, given: RanTurn): Promise<Reply | undefined> {
     const { host, actions, owns } = begun;
+    // An agent that only closes its task, because it was asked to, has given its report before.
+    const isReported = () => hasRealContent(parts.outcome.completedTaskOutput('', host, given.text));
+    const hasWords = hasRealContent(given.text) || isReported();
+    const answer = hasWords ? given : { ...given, text: withSummary(given.text) };
     host.panel._cortesExternos = 0;
     const turn = openReply(begun, answer);
     if (!(await parts.checkpoints.preserveDirectiveIntent(turn, answer.text, answer)) || !owns()) return undefined;
@@ -110,15 +115,21 @@ export function createReading({ cardClaims, directives, nuevaClaveLinea }: Runne
     // Behind a fence that never closes a directive passes for code, and would be stored with what it carries.
     const shown = limpiaColaAbierta(visible(told));
     const whole = completion.complete ? parts.outcome.completedTaskOutput(shown, host, answer.text) : shown;
-    const saysNothing = !hasRealContent(whole);
+    const repeats = host.panel._directiveRepeats ?? [];
+    const isAnswer = hasRealContent(whole) || isSignEnough(shown, turn);
+    const instead = isAnswer ? undefined : wordsInstead(turn, completion, [...appActions, ...repeats]);
+    // Its card shows them as well. Of work that goes on they are no part.
+    const said = instead && completion.complete ? `${instead}\n${answer.text}` : answer.text;
 
     return {
       ...turn,
-      completion,
-      text: saysNothing ? '' : shown,
-      saysNothing,
+      answer: { ...answer, text: said },
+      completion: { ...completion, doneText: said },
+      text: isAnswer ? shown : [instead, instead && shown].filter(Boolean).join('\n'),
+      saysNothing: !isAnswer && instead === undefined,
+      readsOn: readsOn(turn),
       appActions,
-      repeats: host.panel._directiveRepeats ?? [],
+      repeats,
       summary: completion.complete ? summary : '',
       hasReported: progress.hasMoved,
       isCredibleEnd: completion.complete && (summary !== '' || endsItsPlan(completion)),

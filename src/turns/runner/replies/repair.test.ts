@@ -24,7 +24,8 @@ test.each(['✓', '(no response)'])('an empty reply is sent back twice, and then
   await asked[2]?.answer(empty);
   expect(asked).toHaveLength(3);
   expect(disk.chats.get('c1')?.messages).toMatchObject([{ _taskPending: true }, { content: NO_ANSWER }]);
-  expect(seen.filter(([call]) => call === 'warn')).toHaveLength(1);
+  // The message says all of it.
+  expect(seen.filter(([call]) => call === 'warn')).toEqual([]);
   expect(runner.repairs.getRepairs('c1')).toBe(0);
 });
 
@@ -91,14 +92,6 @@ test.each<[what: string, happen: (opened: ReturnType<typeof openCard>) => unknow
   await asked.at(-1)?.answer('I fixed the parser.\n@@ZUV:kanban_done:[k]@@');
   await clock.advance(MINUTE);
   expect([turns > 1, asked.length, talk.seen.filter(([call]) => call === 'warn')]).toEqual([true, turns, []]);
-});
-
-test('an empty reply after real work is not sent back', async () => {
-  const { chat, write, asked } = openRunner();
-  const { disk, ...talk } = chat();
-  await write({ disk, ...talk }, 'Pinta');
-  await asked[0]?.answer('', { actions: ['Edita a.ts'] });
-  expect([asked.length, disk.chats.get('c1')?.messages?.at(-1)?.content]).toEqual([1, NO_ANSWER]);
 });
 
 test('the queue goes on behind a reply that is not sent back, because all the rest waits on the user', async () => {

@@ -7,6 +7,7 @@ import type { RunnerPorts } from '../ports.ts';
 import { asksToGoOn, isSentBack } from './repair-gate.ts';
 import { continuationRepairNote, styleRepairNote, unfinishedWorkNote, verifierRepairNote } from './repair-notes.ts';
 import { type JudgedReply, reportStored, scopesOf, warningOf, wasRefusedLast } from './reply.ts';
+import { hadNoEffect } from './wordless.ts';
 
 /**
  * Drops the verifier's earlier notes, in place: the turn has its panel only as long as the history is the same list.
@@ -28,12 +29,14 @@ function joinUnit(history: ChatMessage[], draft: ChatMessage): void {
 export function createRepair(ports: RunnerPorts, parts: Parts) {
   const { cardClaims, clock } = ports;
 
-  function isDue({ host, answer, verdict, appActions }: JudgedReply): boolean {
+  function isDue({ host, answer, verdict, appActions, readsOn }: JudgedReply): boolean {
+    if (readsOn && !verdict._countPending) return false;
     return isSentBack({
       verdict,
       waitsOnUser: !verdict.ok && parts.tasks.taskWaitOnly(host),
       hasToolActions: answer.actions.length > 0,
-      hasAppActions: appActions.length > 0,
+      // An agent that has said nothing may try again what has had no effect.
+      hasAppActions: appActions.some((action) => !verdict._emptyOnly || !hadNoEffect(action)),
       safeToReplay: answer.safeToReplay,
       repairs: parts.repairs.getRepairs(host.keys().repairs),
       autoTurns: host.panel._autoChain ?? 0,

@@ -48,7 +48,7 @@ const ROADS: Record<string, Road> = {
     return opened;
   },
   async 'when its unfinished task is sent again'(opened) {
-    await opened.asked[0]?.answer(KEEP);
+    await opened.asked[0]?.answer(`I ran the tests.${KEEP}`);
     await opened.write(opened.talk, TASK);
     return opened;
   },

@@ -13,10 +13,12 @@ import type { RunnerPorts } from '../ports.ts';
 export interface Reply extends ReplyTurn {
   readonly answer: RanTurn;
   readonly completion: TurnCompletion;
-  /** The reply without its directives, and empty when `saysNothing`. */
+  /** The reply without its directives, or what the chat says for them alone. Empty when `saysNothing`. */
   readonly text: string;
-  /** Neither the reply nor the units of its task that are stored already hold any words. */
+  /** Neither the reply, its directives nor the units of its task that are stored already answer anything. */
   readonly saysNothing: boolean;
+  /** Its agent goes on in a turn of its own, with the chat that it has asked to read. So nothing is over yet. */
+  readonly readsOn: boolean;
   /** What its directives did, each once. */
   readonly appActions: readonly string[];
   /** What is told of its directives that an earlier reply had carried out, or may have. */
