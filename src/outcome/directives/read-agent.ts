@@ -11,6 +11,7 @@ import { plain } from '../../plans/objective/letters.ts';
 import { sinMarcas } from '../marks.ts';
 import { relaysOf } from '../relays.ts';
 import type { Directive, ReplyTurn } from '../reply-outcome.ts';
+import { isVisible } from '../tasks/kinds.ts';
 import { chatMeant } from './agents.ts';
 import { encodedDirective, fieldsOf, saidIn } from './directive.ts';
 import { called, isCalled } from './targets.ts';
@@ -23,6 +24,11 @@ const ENOUGH = 24_000;
 const QUESTION_MAX = 500;
 const LISTED_MAX = 60;
 const CHATS_MAX = 3;
+/**
+ * The most notes since a word of the user. One that looks again and again whether another agent is done would never end.
+ */
+const NOTES_MAX = 50;
+const TOO_MANY = `⚠ read_agent: this needs a word of the user, after reading ${NOTES_MAX} times in a row`;
 /** How many messages are read first. That is enough of almost every chat, and a whole one may have megabytes. */
 const FIRST_LOOK = 200;
 
@@ -99,9 +105,24 @@ function placeOfNote({ panel: { queue } }: ChatHost): number {
   return next < 0 ? queue.length : next;
 }
 
+/** Begins the ids of all such notes. */
+const NOTE = 'read:';
+
+/** Whether a chat that the turn's reply has asked to read waits in the queue, for a turn of its own. */
+export const readsOn = ({ host, reqId }: Pick<ReplyTurn, 'host' | 'reqId'>) =>
+  host.panel.queue.some(({ msg }) => msg._qid?.startsWith(`${NOTE}${reqId}:`));
+
 /** Whether the chat has the note already: a reply whose page ended is applied once more. */
 const isKnown = (host: ChatHost, id: string) =>
   [...host.panel.queue.map(({ msg }) => msg), ...host.history()].some(({ _qid }) => _qid === id);
+
+function hasReadEnough({ panel, history }: ChatHost): boolean {
+  const messages = history();
+  const since = messages.slice(messages.findLastIndex(isVisible) + 1);
+  // A note on its way into the history stands in both.
+  const notes = new Set([...since, ...panel.queue.map(({ msg }) => msg)]);
+  return [...notes].filter(({ _qid }) => _qid?.startsWith(NOTE)).length >= NOTES_MAX;
+}
 
 export function readAgent(world: AgentWorld): Directive {
   async function excerptsFrom(chatId: string, count = FIRST_LOOK): Promise<string[]> {
@@ -142,10 +163,12 @@ export function readAgent(world: AgentWorld): Directive {
       return chat ? { chat, question: saidIn(fields.question) } : undefined;
     },
     async carryOut(request, turn) {
+      const id = `${NOTE}${turn.reqId}:${sha256OfText(JSON.stringify(request))}`;
+      const isNew = !isKnown(turn.host, id);
+      if (isNew && hasReadEnough(turn.host)) return TOO_MANY;
       const { note, told } = await read(request, turn);
-      const id = `read:${turn.reqId}:${sha256OfText(JSON.stringify(request))}`;
       if (!turn.owns()) return undefined;
-      if (isKnown(turn.host, id)) return told;
+      if (!isNew) return told;
       // No directive that stands in what it quotes may act when the agent repeats it. The user has ordered nothing here.
       const message = { ...messageOf(id, sinMarcas(note), world.clock, relaysOf(turn.host)), _hidden: true };
       return leaveInQueue(turn.host, message, placeOfNote(turn.host))

@@ -3,7 +3,7 @@ import { storedLoop } from '../../../../test/loops.ts';
 import type { Loop, LoopRun } from '../../records.ts';
 import { hasFailed, lightOf, plainBeginning, resultOf, runTimes, stateOf } from './facts.ts';
 
-test.each<[Partial<Loop>, string]>([
+test.each<[Partial<Loop>, string, waits?: string]>([
   [{}, 'on | Aún no se ha ejecutado.'],
   [{ lastResult: 'Hecho', enabled: false }, 'off | Hecho · hace 3 min'],
   [{ lastResult: 'Hecho', lastError: 'sin tokens' }, 'on | ⚠ sin tokens · hace 3 min'],
@@ -12,11 +12,16 @@ test.each<[Partial<Loop>, string]>([
     'on | ⚠ falta el pie. Su agente decía: listo · hace 3 min',
   ],
   [{ _running: true, enabled: false }, 'running | Aún no se ha ejecutado. · en marcha…'],
+  [
+    { _running: true, lastResult: 'Hecho' },
+    'running | Hecho · espera su turno · Queda poca memoria libre',
+    'Queda poca memoria libre',
+  ],
   [{ _paused: true }, 'on | Aún no se ha ejecutado. · en pausa — su agente está trabajando'],
   [{ _paused: true, enabled: false }, 'off | Aún no se ha ejecutado.'],
-])('a loop that is %o reads "%s"', (more, line) => {
+])('a loop that is %o reads "%s"', (more, line, waits) => {
   const loop = storedLoop({ lastRunAt: 1_000_000, ...more });
-  const facts = [resultOf(loop), stateOf(loop, 1_180_000)].filter(Boolean);
+  const facts = [resultOf(loop), stateOf(loop, 1_180_000, waits)].filter(Boolean);
   expect(`${lightOf(loop)} | ${facts.join(' · ')}`).toBe(line);
 });
 

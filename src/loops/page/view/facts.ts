@@ -9,6 +9,7 @@ const LAST_PASS = 'Última pasada';
 /** So much of a finding tells whether a result is the same. */
 const SAME = 100;
 const RUNNING = 'en marcha…';
+const WAITS_ITS_TURN = 'espera su turno';
 const POSTPONED = 'en pausa — su agente está trabajando';
 
 /** The sign of a pass. `icon` draws what not every machine has a font for. */
@@ -58,11 +59,11 @@ export function resultOf({ lastError, lastResult }: Loop, [newest]: readonly Loo
 
 /**
  * What the card says of the loop's state. Nothing for one that only waits for its first pass: until then, its time is
- * that of its making.
+ * that of its making. `waits`: why the agent of its pass has not begun.
  */
-export function stateOf(loop: Loop, now: number): string {
+export function stateOf(loop: Loop, now: number, waits?: string): string {
   const { _running, _paused, enabled, lastRunAt } = loop;
-  if (_running) return RUNNING;
+  if (_running) return waits ? `${WAITS_ITS_TURN} · ${waits}` : RUNNING;
   if (_paused && enabled) return POSTPONED;
   return resultOf(loop) === NOT_YET ? '' : `hace ${fmtAgoEs(lastRunAt, now)}`;
 }

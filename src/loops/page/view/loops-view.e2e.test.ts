@@ -195,7 +195,7 @@ test('an edit waits for the end of a pass, goes on from there, and closes with i
 test('whatever is open, focused and in view outlives a repaint, and what agents wrote is only text', async () => {
   const hostile = '<img src=x onerror="document.title=1">';
   const many = Array.from({ length: 40 }, (_, at) => ({ name: `Bucle ${at}`, lastResult: hostile }));
-  const { page, change, focused, unfold } = await open(...many);
+  const { page, api, change, focused, unfold } = await open(...many);
   await unfold('Bucle 30');
   await page.click('.loop-backstage summary');
   await page.waitForSelector('pre >> text=MENSAJE DE TRABAJO');
@@ -205,9 +205,17 @@ test('whatever is open, focused and in view outlives a repaint, and what agents 
       document.querySelectorAll('.loop-detail:not(.hidden) details[open]').length,
     ]);
   const before = await place();
-  await change(30, { lastError: hostile, _running: true });
+  await change(30, { lastError: hostile, _running: true, reqId: 'loopa' });
   expect(await place()).toEqual(before);
   expect(await page.locator('.loop-status').innerText()).toBe(`⚠ ${hostile} · en marcha…`);
+  const state = () => page.locator('.loop-state:visible').innerText();
+  for (const [waits, shown] of [
+    ['Queda poca memoria libre', 'espera su turno · Queda poca memoria libre'],
+    ['', 'en marcha…'],
+  ]) {
+    await api.emit('onProgress', { tokens: 0, reqId: 'loopa_rev0', waits });
+    await expect.poll(state).toBe(shown);
+  }
   expect(await page.locator('#zuvLoopsList img').count()).toBe(0);
 
   // The text of the detail folds the card, as its title does by key. Arrows go from card to card.

@@ -21,12 +21,11 @@ const NO_REVIEW = 'innegociable incumplido: la revisión cruzada obligatoria no 
 /** How long after a reply its chat is shared: one whose panel works is left alone. */
 const SHARE_SYNC_MS = 500;
 
-/** Tells the agent what it has done in a turn that ended without a word, of which the user will ask. */
-const noteOfActions = ({ actions }: RanTurn): ChatMessage => ({
-  role: 'user',
-  content: avisoAccionesHechas(actions).content,
-  _system: true,
-});
+/**
+ * Tells the agent what it has done in a turn that ended without a word, of which the user will ask. It stands behind the
+ * reply: with a note in front of that, the agent's session would not be gone on with.
+ */
+const noteOfActions = ({ actions }: RanTurn): ChatMessage => ({ ...avisoAccionesHechas(actions), _aviso: true });
 
 export function createDelivery(ports: RunnerPorts, parts: Parts) {
   const { api, clock, isShared, isWeb, onNextFrame } = ports;

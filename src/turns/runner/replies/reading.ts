@@ -5,6 +5,7 @@ import { chainDedupeDirectives, chainDirectives } from '../../../outcome/chain.t
 import type { TurnCompletion } from '../../../outcome/completion.ts';
 import { directiveNames } from '../../../outcome/directive-names.ts';
 import { brokenOff, notCarriedOut, noteOutcome } from '../../../outcome/directives/outcomes.ts';
+import { readsOn } from '../../../outcome/directives/read-agent.ts';
 import { limpiaColaAbierta } from '../../../outcome/marks.ts';
 import type { AskingAnswer } from '../../../outcome/pauses/index.ts';
 import type { Directive, ReplyTurn } from '../../../outcome/reply-outcome.ts';
@@ -15,7 +16,7 @@ import type { Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import type { Reply } from './reply.ts';
 import { hasRealContent, withQuestions } from './reply-text.ts';
-import { isSignEnough, readsOn, withSummary, wordsInstead } from './wordless.ts';
+import { isSignEnough, withSummary, wordsInstead } from './wordless.ts';
 
 /** Tells of the directives that nobody took. `broken` are the names of those whose row has ended in a fault. */
 function tellLeft(text: string, names: ReadonlySet<string>, broken: ReadonlySet<string>, turn: ReplyTurn): void {

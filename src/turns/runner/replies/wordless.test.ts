@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { directive } from '../../../../test/agent-world.ts';
 import { openCards } from '../../../../test/cards.ts';
 import { manualClock } from '../../../../test/clock.ts';
-import { openRunner } from '../../../../test/runner.ts';
+import { openRunner, openStored } from '../../../../test/runner.ts';
 import { card, task } from '../../../../test/tasks.ts';
 import { HOUR, MINUTE } from '../../../base/durations.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
@@ -131,15 +131,20 @@ test.each<[first: string, close: string, answer: string, did?: Partial<RanTurn>]
   expect(agent('a').host.history().filter(isShown).at(-1)?.content).toBe(answer);
 });
 
+/** What an agent needs to read the chat "Ana". */
+function readingDirectives(clock: ReturnType<typeof manualClock>) {
+  const chats = [{ id: 'b', title: 'Ana' }];
+  const newestMessages = async () => [{ role: 'assistant', content: 'Llevo tres.' }];
+  const world = { clock, hasPlace: () => false, chats: () => chats, newestMessages } as unknown as AgentWorld;
+  return createAgentDirectives(world).agents;
+}
+
 test.each(['', 'Miro su chat.'])(
   'an agent at a card that reads another chat, with the words %j, ends it with that',
   async (said) => {
     const sum = card('k1', { title: 'Cuenta', agentConvId: 'a', column: 'waiting', runState: 'idle' });
-    const chats = [{ id: 'b', title: 'Ana' }];
-    const newestMessages = async () => [{ role: 'assistant', content: 'Llevo tres.' }];
     const clock = manualClock();
-    const world = { clock, hasPlace: () => false, chats: () => chats, newestMessages } as unknown as AgentWorld;
-    const directives = createAgentDirectives(world).agents;
+    const directives = readingDirectives(clock);
     const { parts, asked } = openCards([sum], { agents: { a: [] }, clock, runner: { outcome: {}, directives } });
     parts.play.kbRunCards([sum], { unpark: true });
     await clock.advance(MINUTE);
@@ -152,27 +157,63 @@ test.each(['', 'Miro su chat.'])(
   },
 );
 
-test('an agent that has worked without a word is told what it did when its user has it go on', async () => {
-  const { asked, chat, write } = openWorld();
+test.each([
+  ['Lo miro.', /^Lo miro\.$/],
+  ['', /^⚠ Terminé sin escribir respuesta/],
+])('an agent that reads again and again, with the words %j, ends until its user speaks', async (said, last) => {
+  const clock = manualClock();
+  const { asked, chat, write } = openRunner({ outcome: {}, directives: readingDirectives(clock) }, clock);
+  const talk = chat();
+  async function turnsFor(order: string): Promise<number> {
+    const before = asked.length;
+    await write(talk, order);
+    for (let at = before; at < Math.min(asked.length, before + 100); at++) {
+      await asked[at]?.answer(said + directive('read_agent', { chat: 'Ana' }));
+      await clock.advance(MINUTE);
+    }
+    return asked.length - before;
+  }
+  const turns = await turnsFor('Avisa cuando Ana acabe');
+  expect(turns).toBeGreaterThan(50);
+  expect(turns).toBeLessThan(55);
+  const { content, appSummary, appActions } = talk.disk.chats.get('c1')?.messages?.findLast(isShown) ?? {};
+  expect(content).toMatch(last);
+  expect([appSummary, appActions].join()).toContain('⚠ read_agent: this needs a word of the user');
+  await clock.advance(HOUR);
+  expect(await turnsFor('continúa')).toBe(turns);
+});
+
+test('an agent that has worked without a word is told what it did when its user has it go on the next day', async () => {
+  const { asked, chat, write, ...first } = openWorld();
   const talk = chat();
   await write(talk, 'Manda el correo');
   await asked[0]?.answer('', WORKED);
-  await write(talk, 'continúa');
-  expect(asked[1]?.request.messages?.map(({ content }) => content).join('\n')).toContain('NO las repitas');
-  expect(talk.panel._turnTaskUsers?.map(({ content }) => content)).toContain('Manda el correo');
+  const next = openRunner({ outcome: {}, storage: first.storage }, first.clock);
+  const again = openStored(next, 'c1', talk.disk.chats.get('c1'));
+  await next.write(again, 'continúa');
+  // The agent's session goes on only where its reply comes first.
+  expect(next.asked[0]?.request.messages?.map(({ content }) => content)).toEqual([
+    'Manda el correo',
+    expect.stringMatching(NOT_AGAIN),
+    expect.stringContaining('NO las repitas'),
+    'continúa',
+  ]);
+  expect(again.panel._turnTaskUsers?.map(({ content }) => content)).toContain('Manda el correo');
 });
 
 test.each([
   [
     true,
     `gracias|Muchas gracias!|muchas gracias por la ayuda :)|¡Genial! 🙏|👍🏽|ok, perfecto|vale, entendido|no, gracias|qué guay|está perfecto
-    |quedó muy bien|eso es todo, gracias|buen finde|Buenas noches|jajaja|Thanks a lot, great job|looks good, thanks|no thanks|love it`,
+    |quedó muy bien|eso es todo, gracias|buen finde|Buenas noches|jajaja|Thanks a lot, great job|looks good, thanks|no thanks|love it
+    |eres genial|gracias por tu ayuda|no, eso es todo|perfecto así|así está bien|todo bien, gracias`,
   ],
   [
     false,
     `ok, bórralo|gracias, ahora publica|vale?|Perfecto: sube la web|hola, ¿está hecho?|sí|no|no está bien|adelante|continúa|listo|hecho
     |más corto|en azul|2|todos|la primera, gracias|di gracias|thanks, now deploy|lgtm, merge it|good, next one|again
-    |buen trabajo con la web, manda el correo|gracias por mandar el correo a Ana`,
+    |buen trabajo con la web, manda el correo|gracias por mandar el correo a Ana
+    |trabajo|noches|night|work|todo|vale, todo|así`,
   ],
 ])('whether a sign is enough, %j, for %j', (isEnough, list) => {
   const texts = list.split(/\s*\|/);

@@ -1,11 +1,12 @@
 // A reply without words may answer all the same: by its summary, by what its directives did, or with a sign where nothing
 // was ordered. Whoever takes it for none has the work done again.
-import { phrase, WORD_END } from '../../../base/prose.ts';
+import { phrase, WORD_END, WORD_START } from '../../../base/prose.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
 import type { TurnCompletion } from '../../../outcome/completion.ts';
 import { claimsOf } from '../../../outcome/counting/claims.ts';
 import { directiveNames } from '../../../outcome/directive-names.ts';
 import { MAY_BE_DONE } from '../../../outcome/directives/outcomes.ts';
+import { readsOn } from '../../../outcome/directives/read-agent.ts';
 import { hasFailed, isUnconfirmed } from '../../../outcome/line-text.ts';
 import { summariesIn } from '../../../outcome/lines/summary.ts';
 import type { ReplyTurn } from '../../../outcome/reply-outcome.ts';
@@ -37,10 +38,6 @@ const SAID: Record<string, string> = {
 export function withSummary(text: string): string {
   return hasRealContent(text) ? text : [...new Set(summariesIn(text)), text].join('\n');
 }
-
-/** Whether the chat that the reply has asked to read waits in the queue, for a turn of its own. */
-export const readsOn = ({ host, reqId }: ReplyTurn) =>
-  host.panel.queue.some(({ msg }) => msg._qid?.startsWith(`read:${reqId}:`));
 
 /** Whether what is told of a directive rules out that it had an effect. */
 export const hadNoEffect = (told: string) => hasFailed(told) && !told.endsWith(MAY_BE_DONE) && !isUnconfirmed(told);
@@ -83,20 +80,28 @@ export function wordsInstead(
 
 const THANKS_MAX = 100;
 
-/** No order can be made of these words, however they are put together. */
+/** Whoever says one of these orders nothing by it. */
 const COURTESY = [
-  'gracias|much(?:as|o|[ií]simas)|mil|por (?:todo|la ayuda|ahora|hoy)|(?:te lo|se) agradece|te lo agradezco|de nada',
-  'vale|ok|oki|okay|okey|de acuerdo|entendido|recibido|no(?=,? (?:gracias|thank))|eso es todo|nada m[aá]s',
-  'muy|qu[eé]|todo(?= )|est[aá]|qued[aó]|ha quedado|eres un|me (?:gusta|encanta)|as[ií](?= est)|bien(?: hecho| as[ií])?',
-  'perfecto(?: as[ií])?|genial|estupendo|excelente|fant[aá]stico|incre[ií]ble|impresionante|fenomenal|guay|mola|crack|bravo',
-  'buen[oa]?s?|bonito|trabajo|d[ií]as|tardes|noches|finde|fin de semana|hola|saludos?|adi[oó]s|hasta (?:luego|ma[nñ]ana|pronto)',
-  "thanks|thank you|thx|cheers|so|very|much|a lot|appreciated|got it|(?:(?:this|that|it)(?:['’]s| is)|looks?)(?= )",
-  'perfect|great|good|nice|cool|awesome|amazing|excellent|brilliant|well done|lgtm|(?:I )?love it|job|work|all(?= good)',
-  'hello|hi|hey|morning|afternoon|evening|night|have a|weekend|bye|see you(?: tomorrow)?|ja(?:ja)+j?|(?:ha)+h?|lol|wow',
+  'gracias(?: de nuevo| otra vez)?|(?:te lo|se) agradece|te lo agradezco|de nada|amable|eres (?:el|la) mejor',
+  'vale|ok|oki|okay|okey|de acuerdo|entendido|recibido|eso es todo|nada m[aá]s|bien(?: hecho)?|me (?:gusta|encanta)',
+  'perfecto|genial|estupendo|excelente|fant[aá]stico|incre[ií]ble|impresionante|fenomenal|guay|mola|bonito|crack|bravo',
+  'buen (?:trabajo|d[ií]a|finde|fin de semana)|buen[oa]s(?: d[ií]as| tardes| noches)?|hola|saludos?|adi[oó]s',
+  'hasta (?:luego|ma[nñ]ana|pronto)|thanks|thank you|thx|cheers|appreciated|got it|well done|lgtm|(?:I )?love it',
+  'perfect|great|good|nice|cool|awesome|amazing|excellent|brilliant|hello|hi|hey|bye|see you(?: tomorrow)?',
+  'ja(?:ja)+j?|(?:ha)+h?|lol|wow',
 ].join('|');
+/** Words that go with them. Alone they may answer a question, such as "work" to "home or work?". */
+const BESIDE = [
+  'much(?:as|o|[ií]simas)|mil|muy|qu[eé]|todo(?= )|est[aá]|(?:ha )?qued(?:[oó]|ado)|eres(?: un)?|as[ií]',
+  'por (?:todo|(?:la|tu) ayuda|ahora|hoy)|no(?=,? (?:gracias|thank|eso es|nada))|so|very|many|much|a lot|all(?= )',
+  "(?:this|that|it)(?:['’]s| is)|looks?|job|work|have a|morning|afternoon|evening|night|weekend",
+].join('|');
+const GAP = '[^\\p{L}\\p{N}?]*';
 
 /** Finds words that order nothing. Some of them agree to a question, and then their message says whom it answers. */
-const THANKS = phrase(`^(?:[^\\p{L}\\p{N}?]*(?:${COURTESY})${WORD_END})*[^\\p{L}\\p{N}?]*$`);
+const THANKS = phrase(
+  `^(?:(?=[^]*${WORD_START}(?:${COURTESY})${WORD_END})(?:${GAP}(?:${COURTESY}|${BESIDE})${WORD_END})+)?${GAP}$`,
+);
 
 function ordersNothing({ text, content, attachments, kbCard, _respondeA }: ChatMessage): boolean {
   const said = text || content;
