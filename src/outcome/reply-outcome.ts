@@ -73,7 +73,7 @@ export interface Checks {
    */
   verifyTurn(
     text: string,
-    evidence: { actions: readonly string[]; appActions: readonly string[]; goesOn?: boolean },
+    evidence: { actions: readonly string[]; appActions: readonly string[]; goesOn?: boolean; hasWorked?: boolean },
     asked: string,
     rules?: readonly string[],
   ): Verdict;

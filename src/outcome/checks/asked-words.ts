@@ -10,7 +10,8 @@ const WORK = new RegExp(
     'hazl[aeo]s?(?! (?:mas|menos|en))|haz que|commit|corre|pon (?:el|la|un|una)|(?:quiero|necesito) que|sigue|adelante',
     '(?<=^|[.,;:!\\n] ?|(?:please|and|then|to|can you|could you|i) )(?:fix|update|change|create|add|remove|delete|rename|' +
       'implement|refactor|run|test|build|deploy|push|install|move|do it|go on|continue|(?:want|need) (?:the|an?|you))',
-    'falla|no funciona|fails|broken|(?:doesn|isn|not) ?.?t? work(?:ing)?|tareas? del tablero',
+    'arregl(?:es?|en|aras)|haz una? (?:web|pagina|app|funcion|script|programa)|pon(?:le|l[oa]) (?:en produccion|tests|pruebas)|write tests',
+    'falla|no (?:funciona|pasa|carga|arranca|compila)n?|(?:un|el) error|an? error|fails|broken|(?:doesn|isn|not) ?.?t? work(?:ing)?|tareas? del tablero',
   ]
     .map((words) => `\\b(?:${words})\\b`)
     .join('|'),
@@ -31,10 +32,14 @@ const MAKE_TEXT = new RegExp(
     'slogan|tagline|sentence|excuse|song|poem|story|reply|resolution|ad|(?<=status )update)\\b',
   'g',
 );
-/** A text in which somebody may tell of work. */
+const STARTS_WRITING = new RegExp(`^\\W*${WRITE}`);
+const REWORDS = new RegExp(REWORD);
+/** A world of its own, in which files and buttons are only told of. */
+const TALE = /\b(?:cuento|historia|dialogo|guion|novela|partida|story|dialogue)\b/;
+/** Another text in which somebody may tell of work. */
 const ACCOUNT = new RegExp(
-  `^\\W*${WRITE}|\\b(?:cv|curriculum|cuento|historia|dialogo|mensaje|correo|informe|notas|story|dialogue|message|e?-?mail|report|` +
-    'notes|changelog|post|tuit|tweet|acta|historial de cambios|guion|novela|partida|organigrama|(?:pr|pull request) description|' +
+  `\\b(?:cv|curriculum|mensaje|correo|informe|notas|message|e?-?mail|report|` +
+    'notes|changelog|post|tuit|tweet|acta|historial de cambios|organigrama|(?:pr|pull request) description|' +
     'descripcion del? (?:pr|pull request))\\b',
 );
 
@@ -48,9 +53,18 @@ const PUTS_OFF = new RegExp(
 /** Whether the user wants something to wait. An agent that says so must not be sent on with it. */
 export const putsOff = (asked: string) => PUTS_OFF.test(plain(asked));
 
-export function ordersWork(asked: string): boolean {
+export const ordersWork = (asked: string) => WORK.test(plain(asked)) && !wantsText(asked);
+
+/** What only a tool changes, whatever else the order names: "Crea el fichero notas.md", "Fix the message button". */
+const OUTSIDE =
+  /\b(?:ficheros?|archivos?|files?|boton(?:es)?|buttons?)\b|\w\.(?:[jt]sx?|json|md|txt|html?|css|py|csv|pdf|xlsx|docx)\b/;
+
+/** Whether the reply may be a text in which somebody tells of work. */
+export function wantsText(asked: string): boolean {
   const words = plain(asked);
-  return WORK.test(words) && !ACCOUNT.test(words);
+  return (
+    [STARTS_WRITING, REWORDS, TALE].some((text) => text.test(words)) || (ACCOUNT.test(words) && !OUTSIDE.test(words))
+  );
 }
 
 /** An answer, or a text that the user will use. */

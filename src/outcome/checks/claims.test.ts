@@ -3,10 +3,10 @@ import { expect, test } from 'vitest';
 import { ACCIONES_INCOMPLETAS } from '../../accounts/failures/external-kill.ts';
 import { kbTaskText, managerTaskText } from '../../cards/play/task-text.ts';
 import { ordersWork } from './asked-words.ts';
-import { verdictOn } from './verdict.ts';
+import { type TurnFacts, verdictOn } from './verdict.ts';
 
-const issuesOf = (reply: string, actions: string[] = [], asked = '', appActions: string[] = []) =>
-  verdictOn(reply, { actions, appActions }, asked, []).issues;
+const issuesOf = (reply: string, actions: string[] = [], asked = '', more: Partial<TurnFacts> = {}) =>
+  verdictOn(reply, { actions, appActions: [], ...more }, asked, []).issues;
 
 const EDIT = expect.stringMatching(/^claims code/);
 const RUN = expect.stringMatching(/^claims it ran/);
@@ -83,7 +83,21 @@ test.each([
   ['Actualiza el presupuesto', 'He actualizado la web en el presupuesto: 300 € en vez de 250 €.'],
   ['Borra la palabra web', 'La he borrado. Queda: diseño y tienda.'],
   ['Create a PR description', 'Fixed the login bug and updated the config. All tests pass.'],
-])('an answer in words to %j: %s', (asked, reply) => expect(issuesOf(reply, [], asked)).toEqual([]));
+])('an answer in words to %j: %s', (asked, reply) =>
+  expect(issuesOf(reply, [], asked, { hasWorked: true })).toEqual([]),
+);
+
+test.each([
+  ['¿Qué tal?', [], [EDIT, RUN]],
+  ['La web no carga', [EDIT, RUN], [EDIT, RUN]],
+  ['Crea el fichero notas.md con la lista', [EDIT, RUN], [EDIT, RUN]],
+  ['Fix the message button', [EDIT, RUN], [EDIT, RUN]],
+  ['Escribe un correo a Ana con lo que has hecho', [], []],
+])('of earlier work only an agent can tell that has done some: %s', (asked, later, atFirst) => {
+  const claim = 'He arreglado el fichero y las pruebas pasan.';
+  expect(issuesOf(claim, [], asked, { hasWorked: true })).toEqual(later);
+  expect(issuesOf(claim, [], asked)).toEqual(atFirst);
+});
 
 test.each<[reply: string, issues: unknown[], asked?: string]>([
   ['He arreglado el fichero y las pruebas pasan.', [EDIT, RUN]],
@@ -132,8 +146,8 @@ test.each<[did: string, issues: unknown[]]>([
 );
 
 test('work of directives is no invention', () => {
-  expect(issuesOf('He añadido la tarjeta al tablero.', [], '', ['added a Kanban card'])).toEqual([]);
-  expect(issuesOf('He lanzado la tarea en la web.', [], '', ['routed a task to “Web”'])).toEqual([]);
+  expect(issuesOf('He añadido la tarjeta al tablero.', [], '', { appActions: ['added a Kanban card'] })).toEqual([]);
+  expect(issuesOf('He lanzado la tarea en la web.', [], '', { appActions: ['routed a task to “Web”'] })).toEqual([]);
 });
 
 test('the task of a card orders work, whatever its frame says', () => {

@@ -1,7 +1,7 @@
 // What a reply claims to have done, held against what was really done.
 import { phrase, WORD_END } from '../../base/prose.ts';
 import { hasFailed } from '../line-text.ts';
-import { ordersWork } from './asked-words.ts';
+import { ordersWork, wantsText } from './asked-words.ts';
 import { claimsIn } from './claim-words.ts';
 
 const _VERIFY = [
@@ -35,12 +35,14 @@ const TELLS_WHAT = phrase(
 export interface Evidence {
   actions: readonly string[];
   appActions: readonly string[];
+  /** The agent has done something in this chat before, of which it may tell. */
+  hasWorked?: boolean;
 }
 
 const hasSucceeded = (action: string) => !hasFailed(action);
 
 /** What the reply says that it has done, and nothing shows. `asked`: the user's words that it answers. */
-export function falseClaims(text: string, { actions, appActions }: Evidence, asked = ''): string[] {
+export function falseClaims(text: string, { actions, appActions, hasWorked }: Evidence, asked = ''): string[] {
   const byTools = actions.filter(hasSucceeded);
   if (byTools.some((action) => !TELLS_WHAT.test(action))) return [];
   const byDirectives = appActions.filter(hasSucceeded);
@@ -53,6 +55,7 @@ export function falseClaims(text: string, { actions, appActions }: Evidence, ask
   if (unbacked.length === 0) return [];
   const claims = claimsIn(text, asked);
   const issues = unbacked.filter(({ claim }) => claims[claim]).map(({ issue }) => issue);
-  // Whoever was asked for words alone tells of earlier work, or has written what the user will send.
-  return asked && issues.length > 0 && !ordersWork(asked) ? [] : issues;
+  // Whoever was asked for no work tells of what was done before, or has written what the user will send.
+  const isInWords = issues.length > 0 && (hasWorked ? !ordersWork(asked) : wantsText(asked));
+  return isInWords ? [] : issues;
 }

@@ -34,6 +34,7 @@ export function createJudging(parts: Parts) {
     const done = before.flatMap((message) => message.appActions ?? []).filter((action) => !hasFailed(action));
     const evidence = {
       goesOn: PLAN_LARGO.enMarcha(host.plan()),
+      hasWorked: host.history().some(({ toolActions }) => toolActions?.length),
       actions: [...before.flatMap(({ toolActions }) => toolActions ?? []), ...answer.actions],
       // What failed then may have been done since.
       appActions: [...new Set([...appActions, ...done])],
