@@ -94,7 +94,7 @@ export function olderOf(ours: Conversation, theirs: Conversation): Conversation 
 
 /**
  * The version with fewer words, although its activity is the newer one. Either a clock was wrong, or the user has chosen
- * something there since: what takes no words of the chat is his latest choice, and a stop stays one.
+ * something there since. So its name, folder and model count as his latest choice, and a stop stays one.
  */
 function withoutLaterChoices(shorter: Conversation, { title, titleCustom, folder, model }: Conversation): Conversation {
   return withFields(shorter, [

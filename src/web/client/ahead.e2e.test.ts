@@ -1,3 +1,4 @@
+import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { openMirrored } from '../../../test/mirrored.ts';
 import { sharedBrowser } from '../../../test/web.ts';
@@ -5,7 +6,7 @@ import { sharedBrowser } from '../../../test/web.ts';
 /** A key opens a small field, which goes when the focus leaves it. So does an entry of a menu, to rename something. */
 const MARKUP = `<!doctype html><body>
 <div id="board" tabindex="0" style="height: 100px">tablero</div><textarea id="composer" rows="1"></textarea>
-<button id="open">Abrir</button><button id="rename">Renombrar</button>
+<input id="note"><button id="open">Abrir</button><button id="rename">Renombrar</button>
 <script>
   const heard = [];
   const entered = [];
@@ -28,6 +29,23 @@ const MARKUP = `<!doctype html><body>
 </script>`;
 
 const browser = await sharedBrowser();
+
+/** A tab on a slow line that has lost control, with these words in its composer. */
+async function openWithoutControl(words = '') {
+  const { page, worker, line } = await openMirrored(browser, MARKUP);
+  await page.locator('#composer').click();
+  await page.keyboard.type(words);
+  await expect.poll(() => worker.locator('#composer').inputValue()).toBe(words);
+  await page.keyboard.press('F10');
+  await page.getByRole('button', { name: 'Detener todo' }).click();
+  await page.getByRole('button', { name: 'Cerrar' }).click();
+  line.delay = 250;
+  await page.route('**/control', async (route) => {
+    await page.waitForTimeout(250);
+    await route.continue();
+  });
+  return { page, worker };
+}
 
 test.each([
   ['in a word', 60],
@@ -75,21 +93,10 @@ test.each([
   ['#rename', 'a click', ['name', 'Proyecto'], 'a medias'],
   ['#composer', 'Control+j', ['composer', 'a mediasProyecto'], 'a mediasProyecto'],
 ])('from %s, words typed after %s, which has to take control first, go into %j', async (from, press, entered, left) => {
-  const { page, worker, line } = await openMirrored(browser, MARKUP);
-  await page.locator('#composer').click();
-  await page.keyboard.type('a medias');
-  await expect.poll(() => worker.locator('#composer').inputValue()).toBe('a medias');
-  await page.keyboard.press('F10');
-  await page.getByRole('button', { name: 'Detener todo' }).click();
-  await page.getByRole('button', { name: 'Cerrar' }).click();
+  const { page, worker } = await openWithoutControl('a medias');
   // Another tab was used since.
   await worker.locator(from === '#composer' ? '#board' : '#composer').focus();
   await page.locator(from).focus();
-  line.delay = 250;
-  await page.route('**/control', async (route) => {
-    await page.waitForTimeout(250);
-    await route.continue();
-  });
   await (press === 'a click' ? page.locator(from).click() : page.keyboard.press(press));
   await page.keyboard.type('Proyecto', { delay: 40 });
   await page.keyboard.press('Enter');
@@ -98,6 +105,40 @@ test.each([
   await expect.poll(() => page.locator('#composer').inputValue()).toBe(left);
   expect(await page.locator('#web-tools textarea').count()).toBe(0);
 });
+
+test.each([
+  ['a key', (page: Page) => page.keyboard.press('Tab'), '#note'],
+  ['a click', (page: Page) => page.locator('#rename').click(), '#name'],
+])('words stay where %s has led their user since the click that takes control', async (_, goOn, place) => {
+  const { page, worker } = await openWithoutControl();
+  await page.locator('#composer').click();
+  await page.keyboard.type('hola');
+  await goOn(page);
+  await page.keyboard.type('Nueva tienda', { delay: 80 });
+  await expect.poll(() => worker.locator(place).inputValue({ timeout: 1000 })).toBe('Nueva tienda');
+  expect(await worker.locator('#composer').inputValue()).toBe('hola');
+});
+
+test.each(['has', 'has yet to take'])(
+  'in a tab that %s control, words for a field that a key opens do not follow a click elsewhere',
+  async (has) => {
+    const { page, worker } = await openWithoutControl('hola');
+    if (has === 'has') {
+      await page.locator('#board').click();
+      await page.locator('#web-root[aria-busy="false"]').waitFor({ state: 'attached' });
+    }
+    await page.locator('#board').focus();
+    await page.keyboard.press('Control+m');
+    await page.keyboard.type('uno');
+    await page.locator('#composer').click();
+    await page.keyboard.type(' doss');
+    await page.keyboard.press('Backspace');
+    await expect.poll(() => worker.evaluate(`heard.join('')`)).toContain('muno');
+    await expect.poll(() => worker.locator('#composer').inputValue()).toBe('hola dos');
+    await page.locator('#title').waitFor({ state: 'detached' });
+    expect(await page.locator('#composer').inputValue()).toBe('hola dos');
+  },
+);
 
 test('a letter for no field reaches the page at once', async () => {
   const { page, worker } = await openMirrored(browser, MARKUP);

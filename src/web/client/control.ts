@@ -32,7 +32,7 @@ export function createControl(parts: Parts) {
   const { state, host } = parts;
   let lastLease = now();
   let lastTick = Date.now();
-  let acquiring: Promise<number> | undefined;
+  let acquiring: Promise<void> | undefined;
   let isForcing = false;
   let isRenewing = false;
   /** True while the tab has control only for something that the user has decided. */
@@ -73,7 +73,7 @@ export function createControl(parts: Parts) {
     return lease;
   }
 
-  async function take(activate: boolean): Promise<number> {
+  async function take(activate: boolean): Promise<void> {
     if (!state.session) throw failure(CHANGED, { isStale: true });
     lose();
     const { generation } = state;
@@ -103,24 +103,25 @@ export function createControl(parts: Parts) {
     parts.ahead.resume(receipt !== null);
     receipt = null;
     parts.connection.settled();
-    return state.generation;
   }
 
-  async function ensure(activate = false): Promise<number> {
+  /** Sees to it that this tab has control. All that wait for it go on in the order in which they have asked. */
+  async function ensure(activate = false): Promise<void> {
     await parts.connection.connecting();
-    if (isFresh()) return state.generation;
-    if (acquiring && activate && !isForcing) {
+    while (acquiring && activate && !isForcing) {
       // The attempt under way asks politely, and may be refused.
       await acquiring.catch(() => {});
-      return ensure(true);
+      await parts.connection.connecting();
     }
-    if (acquiring) return acquiring;
-    isForcing = activate;
-    const taking = take(activate).finally(() => {
-      if (acquiring === taking) acquiring = undefined;
-    });
-    acquiring = taking;
-    return taking;
+    if (isFresh()) return;
+    if (!acquiring) {
+      isForcing = activate;
+      const taking = take(activate).finally(() => {
+        if (acquiring === taking) acquiring = undefined;
+      });
+      acquiring = taking;
+    }
+    await acquiring;
   }
 
   async function renew(): Promise<void> {
@@ -189,11 +190,14 @@ export function createControl(parts: Parts) {
      * Sees to it that this tab has control. Tries once more where a new start of the server has overtaken it: whoever
      * has pressed something waits for it.
      */
-    ensure: (activate = false) =>
-      ensure(activate).catch((error) => {
+    async ensure(activate = false): Promise<void> {
+      try {
+        await ensure(activate);
+      } catch (error) {
         if (!marksOf(error).isStale || !state.session || isDeciding) throw error;
-        return ensure(activate);
-      }),
+        await ensure(activate);
+      }
+    },
 
     start(): void {
       setInterval(tick, RENEWAL);

@@ -667,6 +667,25 @@ test('of an action that was refused until somebody has looked at an earlier one,
   expect(tab.told).toEqual(['Cambio pendiente: vuelve a conectar antes de repetir la acción.']);
 });
 
+test('whatever waits for control acts in the order of its presses, also behind an attempt that was refused', async () => {
+  const { scene, tab } = await begin(() => {});
+  await scene.openTab();
+  tab.control.lose();
+  const acts: string[] = [];
+  const press = (name: string) => tab.control.ensure(true).then(() => acts.push(name));
+  let claims = 0;
+  let second: Promise<unknown> | undefined;
+  scene.line.before = async (url) => {
+    if (url === '/control' && ++claims === 2) second = press('second');
+  };
+  const polite = tab.control.ensure();
+  const first = press('first');
+  await expect(polite).rejects.toThrow('Otra pestaña tiene el control');
+  await first;
+  await second;
+  expect(acts).toEqual(['first', 'second']);
+});
+
 test('a message that has arrived does not come back, also when the line goes again before its tab has control', async () => {
   const { scene, tab } = await begin(() => {});
   troubles['the answer is lost with the line']?.(scene, tab, tab);

@@ -1,7 +1,7 @@
 // What follows a move of the data root. Two notes in the profile keep the old one until the stored paths were
 // rewritten: "ui" for the page and the board and layout documents, "conv" for the conversation file.
 import { join } from 'node:path';
-import { attempt, attemptAsync } from '../../base/answer.ts';
+import { attempt, attemptAsync, codeOf } from '../../base/answer.ts';
 import { readFileBounded } from '../../base/main/read.ts';
 import { leadsInto } from '../../base/main/real-path.ts';
 import { PRIVATE, writeFileWhole } from '../../base/main/write.ts';
@@ -17,6 +17,9 @@ import { dataRoot, type RootPorts, zuvPaths } from './root.ts';
 export const OLD_PATH_CAP = 64 * KiB;
 
 const LOOPS_CAP = 16 * MiB;
+
+/** The codes of a file that belongs to somebody else. Another try would end alike. */
+const NEVER_WRITTEN = ['EACCES', 'EPERM', 'EROFS'];
 
 const NOTE_NAMES = { ui: 'zuv-root-moved', conv: 'zuv-root-moved-convs' };
 
@@ -63,12 +66,14 @@ export function rebaseLoops(context: MainContext, from: string, root: string): b
   const inside = folders.filter((folder) => isBelow(folder, root));
   const written = Array.from(new Set([root, ...inside]), (folder) => {
     const file = join(zuvPaths(folder).data, 'loops.json');
-    return attempt(() => {
+    try {
       const read = readFileBounded(fs, file, LOOPS_CAP);
       const rebased = read.ok && rebase?.(read.text);
       if (rebased && rebased !== read.text && leadsInto(fs, file, root)) writeFileWhole(fs, file, rebased, PRIVATE);
       return true;
-    });
+    } catch (failure) {
+      return NEVER_WRITTEN.includes(codeOf(failure) ?? '');
+    }
   });
   return written.every(Boolean);
 }

@@ -156,8 +156,9 @@ test('a message that was lost with the line outlives a reload, and one that has 
   await page.keyboard.type('no llega');
   await page.keyboard.press('Enter');
   await page.keyboard.type('ni esto');
+  // In this order: with its line back, the old page would put the two together again.
+  await page.reload({ waitUntil: 'commit' });
   await page.unrouteAll();
-  await page.reload();
   await expect.poll(drafts).toEqual(['no llega', 'ni esto']);
   expect(await said(worker)).toEqual(['llega']);
 });

@@ -223,11 +223,12 @@ export function forwardKeys(parts: Parts): void {
     if (key === 'Dead') hasAccent = !isEditable(element);
     const isAccented = hasAccent && key.length === 1 && !isCommand(event) && !isEditable(element);
     if (isAccented || SILENT.includes(key) || jump(event, element)) return;
-    if (key === 'Backspace' && parts.ahead.shorten()) {
+    const isAhead = !isEditable(element) || parts.ahead.isLeaving();
+    if (key === 'Backspace' && isAhead && parts.ahead.shorten()) {
       event.preventDefault();
       return;
     }
-    const isElsewhere = key === 'Enter' && !shiftKey && parts.ahead.isLeaving();
+    const isElsewhere = key === 'Enter' && !shiftKey && isAhead;
     if (isEditable(element) && isTyping(event, element) && !isElsewhere) return;
     // The server hears of the place, as it does for the wheel, and no key has to wait for the one before it.
     const scrolled = scrolledBy(event, element);

@@ -1,5 +1,5 @@
 // Presses and clicks.
-import { isEditable } from '../edits.ts';
+import { isEditable, selectionOf } from '../edits.ts';
 import { composerOf } from '../messages.ts';
 import type { Parts } from '../parts.ts';
 import { selectPicture } from '../pictures.ts';
@@ -140,7 +140,11 @@ export function forwardPointer(parts: Parts): Gestures {
     async function act(): Promise<void> {
       if (state.context !== context || !element.isConnected) throw failure(VIEW_CHANGED);
       if (isText) {
-        element.focus();
+        // What was typed before belongs where the press before this one leads.
+        parts.ahead.flush();
+        // Its user may have gone on to another place since, and types there.
+        const isThere = document.activeElement === element;
+        if (isThere) queue.enqueue(element, 'focusin', selectionOf(element)).catch(ignore);
         await edits.flushAll();
       } else {
         await edits.after(element, 'click', data, words);

@@ -74,6 +74,8 @@ export function forwardText(parts: Parts): void {
     visits.set(element, (visits.get(element) ?? 0) + 1);
     // A press moves the focus there as well, unless the page keeps it where it is.
     if (!state.isController || state.isApplying || (gestures.isPressing() && !isEditable(element))) return;
+    // What he has typed before is not for here.
+    parts.ahead.flush();
     queue.enqueue(element, 'focusin', selectionOf(element)).catch(ignore);
   });
 

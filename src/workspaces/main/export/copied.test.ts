@@ -242,14 +242,22 @@ test('cut short at any write, a copy is settled by the next start', async () => 
   }
 }, 120_000);
 
-test('a full disk does not leave the loops of a moved root at its old place', async () => {
-  const { open, root, at } = await inUse();
+test.each([
+  ['ENOSPC', 'a full disk leaves them at the old place for one run'],
+  ['EACCES', 'those of somebody else keep no move open'],
+])('the loops of a moved root after %s: %s', async (code) => {
+  const { open, root, at, profile } = await inUse();
   const other = at('Telvano movida');
   fs.renameSync(root, other);
   await open(other, ({ path }) => {
-    if (path.includes('loops.json.')) throw systemError('ENOSPC');
+    if (path.includes('loops.json.')) throw systemError(code);
   });
-  expect(filesIn(other)['.zuv/loops.json']).toContain(`cd '${root}/uno'`);
+  const isOpen = fs.existsSync(join(profile, 'zuv-root-moved'));
+  expect([isOpen, filesIn(other)['.zuv/loops.json']]).toEqual([
+    code === 'ENOSPC',
+    expect.stringContaining(`cd '${root}/uno'`),
+  ]);
+  if (!isOpen) return;
   await open();
   expect(filesIn(other)['.zuv/loops.json']).toContain(`cd '${other}/uno'`);
 });
