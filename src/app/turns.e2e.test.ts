@@ -94,7 +94,7 @@ test('two models compare, debate and review, and a stop is no answer', async () 
   claude.script(says('Digo yo.'));
   codex.script(says('Dice el otro.'));
   expect(await ask('usa los dos modelos para revisar esto', { reqId: 'both' })).toMatchObject({
-    text: expect.stringMatching(/^Digo yo\.\n\n_Redezod implicados: Opus 5 \+ .+_$/),
+    text: expect.stringMatching(/^Digo yo\.\n\n\*Redezod implicados: Opus 5 \+ .+\*$/),
     gptRan: true,
   });
   expect(new Set((await progress()).map(({ reqId }) => reqId))).toEqual(new Set(['both']));

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { type Asked, modelsAsked, wantsDebate } from './decision.ts';
+import { type Asked, keepsOwn, modelsAsked, wantsDebate } from './decision.ts';
 
 const CLAUDE = 'claude-opus-5';
 const GPT = 'gpt-5.5';
@@ -90,6 +90,10 @@ Have both models answer the agency's email
 Quiero que ambos modelos comprueben el campo email
 Discute en el ensayo si ChatGPT es plagio
 Revisa la conversación con ChatGPT
+Resume el debate entre Claude y ChatGPT sobre la venta
+Escribe un debate entre Claude y ChatGPT sobre la venta
+Que discutan Claude y ChatGPT en el segundo acto
+Haz un debate entre los dos modelos de negocio
 `;
 
 describe('whom a message has do its work', () => {
@@ -119,6 +123,17 @@ describe('whom a message has do its work', () => {
     ['Debate con ChatGPT si conviene vender', 'both'],
     ['Use both Claude and ChatGPT to review the code', 'both'],
     ['Review the code with Claude and ChatGPT', 'both'],
+    ['Debatid Claude y ChatGPT si conviene vender o no', 'both'],
+    ['Debatid, Claude y ChatGPT, si conviene vender', 'both'],
+    ['Debatid esto los dos modelos', 'both'],
+    ['Claude y ChatGPT, debatid si conviene vender', 'both', GPT],
+    ['Claude and ChatGPT, debate whether to sell', 'both'],
+    ['Que debatan Claude y ChatGPT si conviene vender', 'both'],
+    ['Quiero que debatan ChatGPT y Claude el plan', 'both'],
+    ['Que los dos modelos debatan si conviene vender', 'both'],
+    ['Haz un debate entre Claude y ChatGPT sobre la venta', 'both'],
+    ['Hold a debate between both models about this', 'both'],
+    ['Have Claude and ChatGPT debate whether to sell to customers', 'both'],
     // Only the other one.
     ['Pregunta a ChatGPT qué le parece este texto', 'other'],
     ['preguntale a chatgpt q le parece', 'other'],
@@ -183,6 +198,22 @@ describe('whom a message has do its work', () => {
       expect(modelsAsked(`gpt${unit.repeat(1e6 / unit.length)}. Use both models`, CLAUDE)).toBe('both');
     },
   );
+});
+
+it.each<[boolean, string, string]>([
+  [
+    true,
+    CLAUDE,
+    'Mejor que lo haga Claude|que lo mande Claude|No uses ChatGPT|no se lo pidas a ChatGPT|Mejor hazlo tú',
+  ],
+  [true, GPT, 'Mejor que lo haga ChatGPT|sin Claude|do it yourself'],
+  [
+    false,
+    CLAUDE,
+    'con copia a Eva|sin mencionar a ChatGPT|di que no lo ha escrito ChatGPT|No uses negritas|hazlo tu prioridad|sin Claude',
+  ],
+])('whether a message takes a task back: %s on %s', (takes, model, messages) => {
+  expect(messages.split('|').filter((message) => keepsOwn(message, model) !== takes)).toEqual([]);
 });
 
 it.each([

@@ -4,7 +4,7 @@ import { providerForModel } from '../../accounts/providers.ts';
 import type { ModelId } from '../../accounts/records.ts';
 import { phrase, wholeWords } from '../../base/prose.ts';
 import { unquotedWords } from '../../outcome/own-words.ts';
-import { DEBATES_WITH, marked, NOT_ONLY, OPENING, ORDERS } from './orders.ts';
+import { DEBATES_WITH, marked, NOT_ONLY, OPENING, ORDERS, REFUSAL, YOURSELF } from './orders.ts';
 import { refusesGpt } from './refusals.ts';
 
 /** The houses whose turn may become one of two models. The others always work alone. */
@@ -67,6 +67,15 @@ export function modelsAsked(message: string, model: ModelId | undefined, before 
   const asked = new Set(text.split(SENTENCE_END).map((sentence) => askedIn(sentence, isOnClaude(model))));
   if (!(asked.has('both') || asked.has('other')) || refusesGpt(text)) return undefined;
   return asked.has('both') ? 'both' : 'other';
+}
+
+/** Whether the message takes a task back from the other model, for the turn's own. Merely to name either does not. */
+export function keepsOwn(message: string, model: ModelId | undefined): boolean {
+  const onClaude = isOnClaude(model);
+  if (modelsAsked(message, onClaude ? 'chatgpt' : 'claude') === 'other') return true;
+  const words = marked(wordsOf(message));
+  const [, refused = ''] = REFUSAL.exec(words) ?? [];
+  return YOURSELF.test(words) || (onClaude ? /[gx]/ : /[cf]/).test(refused);
 }
 
 const DEBATE = phrase(

@@ -140,6 +140,13 @@ const HAVE = "(?:que|have|let|get|make|i want|i need|i'd like)";
 
 const OF_THIS = `(?:${END}| (?:de|sobre|about|of) ${anyOf(THIS, 'est[ea], mi, my')}${WORD_END})`;
 
+/** Those who are to debate, with what may follow. */
+const TOPIC = `(?:${END}| ${anyOf(QUESTION, THIS, 'whether, if, si')}${WORD_END})`;
+const PAIR = '(?:@[gxcf]){2,}';
+const DEBATERS = `(?:(?:${PAIR}|${MODELS})${TOPIC}|${PAIR} ${anyOf('the, my, el, la, los, las, est[ea], mi')}${WORD_END})`;
+/** In Spanish nobody but those who are told to debate is spoken of like this. */
+const DEBATE = `(?:debat|discut)(?:id|an)(?:l[ao]s?)?${WORD_END}`;
+
 const order = (source: string) => phrase(`^(?:${source})`);
 
 /** For a sentence with its marks. The first ones in it are then those of who is to do the work. */
@@ -148,13 +155,19 @@ export const ORDERS = [
   `(?:${USE}|${HAND})${USED}`,
   `(?:dile|diles|decidle|tell) ${maybe('a')}${NAMED} (?:que|to) ${IT}${DO}${WORD_END}`,
   // "Que lo revise ChatGPT", "que ChatGPT te revise el texto", "have both models review this".
-  `que ${IT}(?:${DO} ${TASK}${maybe('tambien')}${NAMED}|${JUDGE} ${TASK}${MODELS})${goesOn(DO)}`,
+  `que ${IT}(?:${anyOf(DO, 'mande, envie')} ${TASK}${maybe('tambien')}${NAMED}|${JUDGE} ${TASK}${MODELS})${goesOn(DO)}`,
   `${HAVE} ${NO_THING}${NAMED} ${maybe('to')}${IT}${DO}${WORD_END}`,
   `${HAVE} ${MODELS} ${maybe('to')}${IT}${JUDGE}(?:${END}| ${anyOf(THIS, QUESTION)}${WORD_END})`,
   `(?:can|could|puede|podria) ${NAMED} ${DO} (?:at )?${anyOf(THIS)}${WORD_END}`,
   `(?:a ver )?qu[eé] (?:opinan?|piensan?|le parece a|dicen?|diria) ${anyOf(NAMED, MODELS)}${OF_THIS}`,
   `what ${maybe('does, do, would')}${anyOf(NAMED, MODELS)} (?:think|say)s?${OF_THIS}`,
   `(?:i want|i'd like|get|give me) ${NAMED}'s (?:opinion|view|take|advice)${WORD_END}`,
+  `(?:que ${IT})?${DEBATE},? ${TASK}${maybe('entre')}${DEBATERS}`,
+  `(?:${PAIR}|${MODELS})(?:[,:]? ${DEBATE}|, (?:debate|discuss)${WORD_END})`,
+  `${HAVE} (?:${PAIR}|${MODELS}) ${maybe('to')}${IT}${anyOf(DEBATE, 'debate, discuss, argue')}${TOPIC}`,
+  `${anyOf(
+    'haz(?:me)?, haced, monta, organiza, inicia, quiero, hold, start, set up, i want',
+  )} (?:un|a) debate (?:entre|between) ${DEBATERS}`,
   '(?:hold|convene|set up|pon|monta|convoca|reune) @k',
 ].map(order);
 
@@ -184,3 +197,14 @@ export const NOT_ONLY = order(`(?:not (?:just|only)|no solo) ${maybe('a, con, wi
 
 /** The verb of an order in which the turn's own model takes part: "discútelo con ChatGPT". */
 export const DEBATES_WITH = order('(?:debat|discut|discuss)');
+
+/** Finds who is not to do a task: "no uses ChatGPT", "mejor sin Claude". "Sin nombrar a ChatGPT" is about the text. */
+export const REFUSAL = phrase(
+  `${WORD_START}${anyOf("no, sin, nunca, not, never, without, don'?t")} ${maybe('[mts]e l[aeo]s?, l[aeo]s?')}${maybe(
+    `(?:us|utili[cz]|emple|consult|pregunt|pid|hag|ask)\\p{L}*(?: ${anyOf('a, con, it with')})?`,
+  )}(@[gxcf])`,
+);
+/** Finds "mejor hazlo tú", but not "hazlo tu prioridad". */
+export const YOURSELF = phrase(
+  `${WORD_START}(?:haz(?:l[ao]s?|me(?:l[ao]s?)?) t[uú](?: mism[oa])?(?= ?(?:$|[.,;:!?]))|do it yourself${WORD_END})`,
+);

@@ -3,16 +3,14 @@
 import type { SignIn } from '../../../accounts/main/sign-in/index.ts';
 import type { Continuation } from '../../../agents/main/continuation/index.ts';
 import { repeatsCutTurn } from '../../../agents/main/continuation/notes.ts';
-import type { ChatMessage } from '../../../conversations/records.ts';
 import { withoutDirectives } from '../../../outcome/marks.ts';
-import { isReply } from '../../../outcome/tasks/yes.ts';
 import { sinFirmaContexto } from '../../reply-text.ts';
-import { contentOf, taskOf } from '../../transcript.ts';
-import { type Asked, isOnClaude, modelsAsked, wantsDebate } from '../../two-models/decision.ts';
+import { isOnClaude, wantsDebate } from '../../two-models/decision.ts';
 import type { Setting } from '../setting.ts';
 import type { CliRoad, Turn, TurnOutcome } from '../turn.ts';
 import { type Calls, createCalls, isUsable } from './calls.ts';
 import { compareNote, openingNote, replyNotes, type Said, synthesisNote } from './notes.ts';
+import { orderOf } from './order.ts';
 import { claudeSide, gptSide, type Round, type Side, type SidePorts } from './sides.ts';
 
 export interface TwoModelsPorts extends SidePorts {
@@ -22,7 +20,7 @@ export interface TwoModelsPorts extends SidePorts {
 }
 
 export interface TwoModels {
-  /** The newest message of the user wants both houses, and this turn can have them. */
+  /** The user wants both houses for the turn's task, and this turn can have them. */
   applies(turn: Turn): boolean;
   /**
    * Runs a compare or a debate. It rejects when nobody has answered, and when the acting one has failed in a way that
@@ -43,7 +41,7 @@ const HAS_WORDS = /[\p{L}\p{N}]/u;
 const INVOLVED_LABEL = 'Redezod implicados';
 const NO_CONCLUSION = '⚠ Los dos modelos debatieron pero ninguno dejó una conclusión legible. Reenvía la tarea.';
 
-/** `oneIsEnough`: the reader's words only matter where the acting one has none. The user does not wait for them then. */
+/** `oneIsEnough`: the reader's words only matter where the acting one has none. */
 function askBoth({ acting, reader, calls }: Meeting, round: Round, notes: Said, oneIsEnough = false): Promise<Said> {
   const answer = calls.ask(acting, round, notes[0]).finally(() => {
     if (calls.isLost() || (oneIsEnough && calls.hasOutput(acting))) calls.dismiss(reader);
@@ -58,9 +56,11 @@ function inPlaceOf({ acting, reader, calls }: Meeting, text: string): string {
   return `${acting.house} no ha contestado${why}. Responde ${reader.house}, que solo ha leído y no ha cambiado nada:\n\n${text}`;
 }
 
-async function compare(meeting: Meeting): Promise<TurnOutcome> {
+/** `isOnlyOneAsked`: the user has asked one of them alone, and does not wait for the other. */
+async function compare(meeting: Meeting, isOnlyOneAsked: boolean): Promise<TurnOutcome> {
   const { acting, reader, calls } = meeting;
-  const texts = await askBoth(meeting, 'first', [compareNote(acting, reader), compareNote(reader, acting)], true);
+  const notes: Said = [compareNote(acting, reader), compareNote(reader, acting)];
+  const texts = await askBoth(meeting, 'first', notes, isOnlyOneAsked);
   const ended = calls.ended();
   if (ended) return ended;
 
@@ -70,7 +70,7 @@ async function compare(meeting: Meeting): Promise<TurnOutcome> {
   const names = calls.involved().join(' + ');
   const text = isReplaced ? inPlaceOf(meeting, ofReader) : ofActing;
   // Below directives alone, the names would pass for the answer.
-  const line = names && HAS_WORDS.test(withoutDirectives(text)) ? `\n\n_${INVOLVED_LABEL}: ${names}_` : '';
+  const line = names && HAS_WORDS.test(withoutDirectives(text)) ? `\n\n*${INVOLVED_LABEL}: ${names}*` : '';
   return calls.answered(text + line);
 }
 
@@ -96,41 +96,28 @@ async function debate(meeting: Meeting): Promise<TurnOutcome> {
   return calls.ended() ?? conclude(meeting, openings, replies);
 }
 
-/** The user's words: a card's begin behind the application's. */
-const wordsOf = (task: ChatMessage | undefined): string =>
-  task?.kbCard ? contentOf(task).replace(/^[^\n]*\n\n\[\w+\] /, '') : contentOf(task);
-
-/** Whom the turn's task orders, as `modelsAsked` tells. */
-function askedBy({ messages, model }: Turn): Asked | undefined {
-  const task = taskOf(messages);
-  const at = task ? messages.lastIndexOf(task) : 0;
-  const asked = modelsAsked(wordsOf(task), model, contentOf(messages.slice(0, at).findLast(isReply)));
-  const since = messages.slice(at + 1);
-  if (!since.some(({ role, _shared }) => role === 'user' && !_shared)) return asked;
-  // The application has the task go on or its reply mended, by the one who began it.
-  return asked === 'other' && !since.some(isReply) ? asked : undefined;
-}
-
 export function createTwoModels(ports: TwoModelsPorts): TwoModels {
   return {
     applies(turn) {
       // One of the sides acts, which would take a review out of its sandbox.
       if (turn.modelPinned || turn.readOnly) return false;
-      return askedBy(turn) !== undefined && ports.signIn.codexAuthInfo().loggedIn;
+      return orderOf(turn) !== undefined && ports.signIn.codexAuthInfo().loggedIn;
     },
 
     run(turn, prompt) {
       const resumed = !!ports.continuation.resumeEntry(turn.reqId);
-      const wantsOwn = askedBy(turn) !== 'other';
+      const order = orderOf(turn);
+      const wantsOwn = order?.asked !== 'other';
       const claudeActs = isOnClaude(turn.model) === wantsOwn;
       const claude = claudeSide(ports, turn, prompt, claudeActs, resumed);
       const gpt = gptSide(ports, turn, prompt, !claudeActs);
       const calls = createCalls(turn, [claude, gpt], resumed || repeatsCutTurn(turn.ctxTail));
       const [acting, reader] = claudeActs ? [claude, gpt] : [gpt, claude];
-      const isDebate = wantsOwn && wantsDebate(wordsOf(taskOf(turn.messages)));
+      const isDebate = wantsOwn && wantsDebate(order?.words ?? '');
       const label = isDebate ? 'Claude + ChatGPT debating…' : 'Asking Claude + ChatGPT…';
       turn.onProgress({ label, tokens: 0, models: [claude.name, gpt.name] });
-      return (isDebate ? debate : compare)({ acting, reader, calls });
+      const meeting = { acting, reader, calls };
+      return isDebate ? debate(meeting) : compare(meeting, !wantsOwn);
     },
   };
 }

@@ -1,7 +1,10 @@
-import { expect, it } from 'vitest';
+import { expect, it, onTestFinished } from 'vitest';
 import { HOUSES, MODELS, openAgentWork, openTurns } from '../../../../test/agent-work.ts';
+import { answered } from '../../../../test/at-desk.ts';
 import { openChat } from '../../../../test/chat.ts';
 import { manualClock } from '../../../../test/clock.ts';
+import { setDesk } from '../../../../test/desk.ts';
+import { startHeadless } from '../../../../test/headless.ts';
 import { startAccountsService } from '../../../../test/standins/accounts.ts';
 import type { Step } from '../../../../test/standins/index.ts';
 import { historyOf, promptOf, turnOf } from '../../../../test/turns.ts';
@@ -77,17 +80,15 @@ it.each(HOUSES)('in a turn on %s, every round of that house has the lease, and n
   expect(leasedRuns(house === 'claude' ? 'codex' : 'claude')).toEqual([false, false]);
 });
 
-it.each(HOUSES)('answers as soon as %s has, and ends the one that only reads', async (house) => {
-  const { world, agents, start } = await setUp(house === 'claude' ? 'use both models' : 'ask ChatGPT');
-  const [acting, reader] = house === 'claude' ? [world.claude, world.codex] : [world.codex, world.claude];
-  acting.script([{ do: 'gate', name: 'answer' }, ...say('Done')]);
-  reader.script('hang');
+it('does not wait for the one that only reads where the user has asked the other alone', async () => {
+  const { world, agents, start } = await setUp('ask ChatGPT');
+  world.codex.script([{ do: 'gate', name: 'answer' }, ...say('Done')]);
+  world.claude.script('hang');
   const outcome = start();
-  await expect.poll(() => reader.runs('turn')[0]?.waitingAt).toBe('hang');
+  await expect.poll(() => world.claude.runs('turn')[0]?.waitingAt).toBe('hang');
 
-  acting.open('answer');
-  const name = house === 'claude' ? 'Opus 5' : 'GPT';
-  expect(await outcome).toMatchObject({ text: `Done\n\n_Redezod implicados: ${name}_`, hadAction: false });
+  world.codex.open('answer');
+  expect(await outcome).toMatchObject({ text: 'Done\n\n*Redezod implicados: GPT*', hadAction: false });
   await expect.poll(agents.isBusy).toBe(false);
 });
 
@@ -131,3 +132,29 @@ it.each([
     true,
   ]);
 });
+
+it.each(['is steered', 'goes on after a stop'])(
+  'who acts for the user stays the same when the task %s',
+  async (how) => {
+    const world = setDesk(createWorld(), { uno: ['a'] }, [answered('a')]);
+    world.codex.signIn();
+    const { api, context, runner, ...app } = await startHeadless(world);
+    onTestFinished(context.agents.processes.killAllRuns);
+    const { write, host, panel } = await app.openChat('a');
+    world.codex.script('hang');
+    world.claude.script('hang');
+    await write('Pide a ChatGPT que mande el correo a Luis');
+    await expect.poll(() => world.codex.runs('turn')[0]?.waitingAt).toBe('hang');
+    if (how === 'is steered') {
+      await write('con copia a Eva');
+      for (const { msg } of panel.queue) runner.queue.steerNow(host, msg);
+    } else {
+      runner.stops.markUserStopped(host);
+      void api.abort(panel.reqId ?? '');
+      await expect.poll(() => panel.busy).toBe(false);
+      await write('continúa');
+    }
+    await expect.poll(() => world.codex.runs('turn')[1]?.stdin).toMatch(/the one that ACTS/);
+    await expect.poll(() => panel.busy).toBe(false);
+  },
+);

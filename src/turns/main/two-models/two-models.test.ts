@@ -1,5 +1,6 @@
 import { describe, expect, it, vi } from 'vitest';
 import { manualClock } from '../../../../test/clock.ts';
+import { user } from '../../../../test/tasks.ts';
 import { historyOf, promptOf, turnOf } from '../../../../test/turns.ts';
 import { ACCIONES_INCOMPLETAS } from '../../../accounts/failures/external-kill.ts';
 import { quotaVerdict } from '../../../accounts/failures/quota.ts';
@@ -11,6 +12,7 @@ import type { RunProgress, RunResult } from '../../../agents/records.ts';
 import type { KanbanCard } from '../../../board/records.ts';
 import { kbTaskText } from '../../../cards/play/task-text.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
+import { avisoAccionesHechas } from '../../../outcome/terminal.ts';
 import { modelNote } from '../prompt/notes.ts';
 import { type FailureFlags, type Turn, turnFailure } from '../turn.ts';
 import { createTwoModels } from './index.ts';
@@ -38,7 +40,7 @@ const NOTE: ChatMessage = { role: 'user', content: '[REJECTED]', _system: true }
 const ABORTED = { text: '', aborted: true };
 
 const failure = (flags: FailureFlags = {}) => turnFailure('boom', flags);
-const line = (names: string) => `\n\n_Redezod implicados: ${names}_`;
+const line = (names: string) => `\n\n*Redezod implicados: ${names}*`;
 const onlyRead = (reader: string, text: string) =>
   `Responde ${reader}, que solo ha leído y no ha cambiado nada:\n\n${text}`;
 
@@ -109,6 +111,37 @@ describe('the road', () => {
     ['tells of something else', ASK_GPT, [{ role: 'assistant', content: 'Está bien' }, NOTE], false],
   ])('for a turn that the application begins itself and that %s', (_, order, since, applies) => {
     expect(setUp('', { turn: { messages: [...historyOf(order), ...since] } }).applies()).toBe(applies);
+  });
+
+  const MAIL = 'Pide a ChatGPT que mande el correo a Luis';
+  const steer = (content: string) => [user(content, { _duenos: ['A'], _taskExecution: 'S' }), NOTE];
+  const reply = (content: string): ChatMessage => ({ role: 'assistant', content });
+  const DONE = avisoAccionesHechas(['leyó el contrato']);
+  const goOn: ChatMessage = { role: 'user', content: '[GO ON]', _hidden: true, _redrive: true };
+  const toA = { _respondeA: ['A'], _taskExecution: 'Y' };
+
+  it.each<[what: string, acting: string, order: string, since: ChatMessage[], tasks: string[]]>([
+    ['a steer', 'ChatGPT', MAIL, steer('con copia a Eva'), ['A', 'S']],
+    ['a second steer', 'ChatGPT', MAIL, [...steer('con copia a Eva'), ...steer('y a Ana')], ['A', 'S']],
+    ['a steer to a debate', 'both', DEBATE, steer('sin mirar el precio'), ['A', 'S']],
+    ['a steer that orders both', 'both', 'Revisa el contrato', [...steer('usa los dos modelos'), DONE], ['A', 'S']],
+    ['a steer that orders its own model', 'Claude', MAIL, steer('Mejor que lo mande Claude'), ['A', 'S']],
+    ['a steer that refuses the other', 'Claude', MAIL, steer('No uses ChatGPT'), ['A', 'S']],
+    ['a steer after that', 'Claude', MAIL, [...steer('No uses ChatGPT'), ...steer('y a Ana')], ['A', 'S']],
+    ['a "continue" after a stop', 'ChatGPT', MAIL, [reply('Voy'), user('continúa')], ['A']],
+    ['an answer', 'ChatGPT', MAIL, [reply('¿A cuál?'), user('Al del trabajo', toA)], ['A']],
+    ['a yes to its result', 'ChatGPT', MAIL, [reply('Listo. ¿Lo mando?'), user('sí', toA)], ['Y']],
+    ['a yes to the result of both', 'Claude', COMPARE, [reply('Listo. ¿Lo mando?'), user('sí', toA)], ['Y']],
+    ['its rest, after a reply', 'ChatGPT', MAIL, [reply('Va la mitad'), goOn], ['A']],
+    ['another task', 'Claude', MAIL, [reply('Hecho'), user('Revisa el contrato', { _taskExecution: 'B' })], ['B']],
+    ['an older task', 'Claude', 'Revisa el contrato', [user(MAIL, { _taskExecution: 'B' }), goOn], ['A']],
+  ])('has who began a task go on with it, for %s: %s', async (_, acting, order, since, tasks) => {
+    const t = setUp('', { turn: { messages: [user(order, { _taskExecution: 'A' }), ...since], tasks } });
+    expect(t.applies()).toBe(acting !== 'Claude');
+    if (acting === 'Claude') return;
+    await t.run();
+    expect(t.gpt[0]?.readOnly).toBe(acting === 'both');
+    expect(t.events[0]?.label?.includes('debating')).toBe(order === DEBATE);
   });
 
   it.each([
