@@ -27,6 +27,7 @@ it.each([
   'bash -lc "cd x && ssh host \'mysql -p«abc» -e \\"a b\\"\' && mkdir -pv y"',
   "# Don't do this\nmysql -p'«a b»' x\necho The users' file\nmysql -p'«a b»' x",
   'curl -H "a; b" -d \'{"a":"b && c"}\' \\\n  -u «me:abc» \\\n  "http://x/?a=1&b=2"',
+  'curl -s 2>&1 -d "{\\"a\\":\\"b;c\\"}" -u «me:abc» url; mysql -e "select \\"a;b\\"" -p«abc»',
   'curl -sSu "«me:a b»" url; curl -u«key:» url; curl --user=«me:abc» url; curl --proxy-user «me:abc» url',
   "redis-cli -h host -a '«abc»' ping; mongosh -u me -p «abc» --host x; mongodump -p --db x",
   'docker login -u me -p «abc» host; echo «"a | b"» | sudo -S ls; bash -c "cd x && echo «abc» | sudo -kS ls"',

@@ -4,7 +4,7 @@
 const MASK = '••••••';
 
 /** A piece of a command, up to its end: a quoted text, a line break that ends no command, or any other character. */
-const PIECE = /(?:"[^"]*"|'[^']*'|\\\r?\n|[^;|&\n])/.source;
+const PIECE = /(?:\\"[^"]*"|"[^"\\]*(?:\\[\s\S][^"\\]*)*"|'[^']*'|\\\r?\n|>&\d|[^;|&\n])/.source;
 
 /** Finds a command with what is sought in it. It also matches one without that, to be done with it in one pass. */
 const commandWith = (beginning: string, sought: string) =>

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { openRunner, RAN } from '../../../test/runner.ts';
-import type { LeftTurn, RanTurn } from '../records.ts';
+import type { LeftTurn, ProgressEvent, RanTurn } from '../records.ts';
 import type { RunnerPorts } from './ports.ts';
 
 const LEFT: LeftTurn = { reqId: 'r', convId: 'c1', state: 'running', startedAt: 1, actions: [] };
@@ -11,12 +11,16 @@ async function begin(...left: LeftTurn[]) {
   const answering = new Promise<RanTurn>((resolve) => {
     answer = resolve;
   });
-  const api = { leftTurns: async () => left, turnAnswer: vi.fn(() => answering), turnStored: vi.fn() };
+  let tell = (_event: ProgressEvent) => {};
+  const onProgress = (listener: typeof tell) => {
+    tell = listener;
+  };
+  const api = { onProgress, leftTurns: async () => left, turnAnswer: vi.fn(() => answering), turnStored: vi.fn() };
   const opened = openRunner({
     api: { webMode: false, webExecutionBlocked: () => false, ...api } as unknown as RunnerPorts['api'],
   });
   await opened.runner.leftTurns.load();
-  return { ...opened, ...api, answer };
+  return { ...opened, ...api, answer, tell };
 }
 
 test('a chat takes up its own turn once, and what is typed meanwhile waits for its end', async () => {
@@ -35,6 +39,14 @@ test('a chat takes up its own turn once, and what is typed meanwhile waits for i
   const texts = asked.map(({ request: { messages = [] } }) => messages.filter(({ _system }) => !_system));
   expect(texts).toMatchObject([[{ content: 'Pinta' }, { content: 'Hecho' }, { content: 'Y ahora el marco' }]]);
   expect([runner.leftTurns.isWaiting('c1'), runner.leftTurns.takeUp(chat.host)]).toEqual([false, false]);
+});
+
+test('a turn that got its slot before its chat was opened no longer waits there', async () => {
+  const page = await begin({ ...LEFT, progress: { tokens: 0, waits: 'Queda poca memoria libre' } });
+  page.tell({ reqId: 'r', tokens: 0, waits: '' });
+  const chat = page.chat([{ role: 'user', content: 'Pinta', ts: 1 }], 'c1');
+  page.runner.resume.maybeResume(chat.host);
+  expect(chat.seen).toContainEqual(['showNews', { summary: '', models: undefined, waits: '' }]);
 });
 
 test('a chat that has its reply already only tells so', async () => {

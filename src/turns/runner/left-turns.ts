@@ -1,13 +1,20 @@
 // The turns that an earlier page left with the engine, until its chats take them up.
-import type { LeftTurn } from '../records.ts';
+import type { LeftTurn, ProgressEvent } from '../records.ts';
 import type { LeftTurns, Parts } from './parts.ts';
 import type { RunnerPorts } from './ports.ts';
 
 export function createLeftTurns({ api }: RunnerPorts, parts: Parts): LeftTurns {
   const byChat = new Map<string, LeftTurn>();
 
+  /** A turn may get its slot before its chat is opened, and nobody tells that again. */
+  function noteWait({ reqId, waits }: ProgressEvent): void {
+    const left = [...byChat.values()].find((one) => one.reqId === reqId);
+    if (left && waits !== undefined) left.progress = { tokens: 0, ...left.progress, waits };
+  }
+
   return {
     async load() {
+      api.onProgress(noteWait);
       for (const left of await api.leftTurns()) byChat.set(left.convId, left);
     },
 

@@ -41,7 +41,9 @@ function wordsOf(message: string): string {
 }
 
 function askedIn(sentence: string, onClaude: boolean): Asked | undefined {
-  let words = marked(sentence.trimStart().slice(0, ORDER_LENGTH_MAX));
+  const beginning = sentence.trimStart().slice(0, ORDER_LENGTH_MAX);
+  if (!MAY_ORDER.test(beginning)) return undefined;
+  let words = marked(beginning);
   let wantsOwn = false;
   while (words.includes('@')) {
     if (ORDERS.some((order) => order.test(words))) {

@@ -11,10 +11,11 @@ const compat = { id: 'k3', settings: '{"k3":1}', effort: true };
 it.each<[Partial<ClaudeCall>, string]>([
   [{ appendSysFile: '/rules' }, `${OPUS} --append-system-prompt-file /rules ${NOTHING_LATER}`],
   [{ followed: true }, `${OPUS} ${DENIED}`],
-  [{ noTools: 'read' }, `${OPUS} --tools Read,Grep,Glob ${DENIED},mcp__mac,mcp__*`],
+  [{ noTools: 'read' }, `${OPUS} --tools Read,Grep,Glob ${DENIED},mcp__mac`],
+  [{ noTools: 'read', noMcp: true }, `${OPUS} --tools Read,Grep,Glob ${DENIED},mcp__mac,mcp__*`],
   [
     { noTools: true, appendSysFile: '/rules', resume: 'abc' },
-    `${OPUS} --append-system-prompt-file /rules --tools '' ${DENIED},mcp__mac,mcp__* --resume abc`,
+    `${OPUS} --append-system-prompt-file /rules --tools '' ${DENIED},mcp__mac --resume abc`,
   ],
   [{ model: 'system' }, `-p --settings {} ${STREAM} --effort high ${NOTHING_LATER}`],
   [{ model: 'kimi:k3', compat }, `${HOUSE} --effort low ${NOTHING_LATER}`],

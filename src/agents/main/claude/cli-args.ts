@@ -13,6 +13,7 @@ export interface CompatArgs {
 export interface ClaudeCall {
   model: ModelId;
   noTools?: 'read' | boolean;
+  noMcp?: boolean;
   /** The file with what follows the CLI's own system prompt. */
   appendSysFile?: string;
   compat?: CompatArgs;
@@ -59,8 +60,9 @@ const denied = (...tools: string[]): string[] => ['--disallowedTools', [...PEER_
 /** `--tools` does not cover MCP tools, and one may send a mail. An older CLI knows only whole names. */
 const MCP_TOOLS = ['mcp__mac', 'mcp__*'];
 
-function toolArgs({ noTools, followed }: Pick<ClaudeCall, 'noTools' | 'followed'>): string[] {
-  if (noTools) return ['--tools', noTools === 'read' ? 'Read,Grep,Glob' : '', ...denied(...MCP_TOOLS)];
+function toolArgs({ noTools, noMcp, followed }: Pick<ClaudeCall, 'noTools' | 'noMcp' | 'followed'>): string[] {
+  const servers = noMcp ? MCP_TOOLS : ['mcp__mac'];
+  if (noTools) return ['--tools', noTools === 'read' ? 'Read,Grep,Glob' : '', ...denied(...servers)];
   return denied(...(followed ? [] : LATER_TOOLS));
 }
 

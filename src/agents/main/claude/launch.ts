@@ -62,7 +62,7 @@ export function launchClaude(
   if (cruce && (cruce.cuenta !== account || clock.now() - cruce.at >= CRUCE_MAX_MS)) throw refusedContinuation();
 
   const resume = (entry ?? cruce)?.sid;
-  const { model, noTools } = run;
+  const { model, noTools, noMcp } = run;
   const consultFile = attempt(() => archivoConsultas(fs, profile, run.reqId || 'turno'));
   const followed = modes.ZUV_LOCAL;
   const own = ports.signIn.claudeRunEnv();
@@ -89,7 +89,7 @@ export function launchClaude(
   let child: ChildProcess;
   try {
     const settings = compat ? undefined : keyGuard(context, env, further, commandKey);
-    const call = { model, noTools, appendSysFile, compat: compat?.args, settings, isForeign, followed, resume };
+    const call = { model, noTools, noMcp, appendSysFile, compat: compat?.args, settings, isForeign, followed, resume };
     const args = construyeArgs(ports.effort, call);
     child = ports.processes.spawn(cliPaths.CLAUDE_BIN, args, { cwd: folder, env, detached: true });
   } catch (failure) {

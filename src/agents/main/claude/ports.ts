@@ -32,6 +32,8 @@ export interface ClaudeRun {
   langOv?: string;
   /** "read" leaves only the reading tools, true leaves none. */
   noTools?: 'read' | boolean;
+  /** Beside `noTools`: takes the tools of the user's MCP servers, too. */
+  noMcp?: boolean;
   /** The folder whose project instructions apply. */
   carpetaDocs?: string;
   /** The chat's previous session, to go on in. `prompt` then holds only what that session has not seen. */

@@ -2,9 +2,10 @@
 // begun.
 import { brokenLauncherMsg } from '../../../accounts/failures/codex-wording.ts';
 import { subscriptionProviderIsActive } from '../../../accounts/main/turn-scope.ts';
-import { attemptAsync } from '../../../base/answer.ts';
+import { attempt, attemptAsync } from '../../../base/answer.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import type { RunResult } from '../../records.ts';
+import { preparing } from '../slots/told-waits.ts';
 import { beginCall, type CodexCall } from './call.ts';
 import { outcomeOf } from './child.ts';
 import { reportFailure } from './failure.ts';
@@ -22,18 +23,21 @@ export interface CodexDriver {
 const wasServed = ({ aborted, error, errorBlob }: CodexOutcome) => !aborted && !error && !errorBlob;
 
 export function createCodexDriver(context: MainContext, ports: CodexDriverPorts): CodexDriver {
-  async function runAfterRepair(call: CodexCall): Promise<CodexOutcome> {
+  async function runAfterRepair(call: CodexCall, { onProgress }: CodexRun): Promise<CodexOutcome> {
+    const tellWait = (waits: string) => attempt(() => onProgress?.({ tokens: 0, waits }));
+    tellWait(preparing('codex'));
     const repair = await call.unlessStopped(
       async () => (await attemptAsync(() => ports.launcher.asegura())) ?? { ok: false },
     );
+    tellWait('');
     if (!repair) return outcomeOf({ aborted: true });
     const rerun = repair.ok ? await call.runOnce() : undefined;
     return rerun && !ports.launcher.lanzadorRoto(rerun) ? rerun : outcomeOf({ error: brokenLauncherMsg(repair) });
   }
 
-  async function lastOutcome(call: CodexCall): Promise<CodexOutcome> {
+  async function lastOutcome(call: CodexCall, run: CodexRun): Promise<CodexOutcome> {
     const first = await call.runOnce();
-    return !first.aborted && ports.launcher.lanzadorRoto(first) ? runAfterRepair(call) : first;
+    return !first.aborted && ports.launcher.lanzadorRoto(first) ? runAfterRepair(call, run) : first;
   }
 
   function success({ usage, code, sawCompleted, notDone, ...run }: CodexOutcome): RunResult {
@@ -48,7 +52,7 @@ export function createCodexDriver(context: MainContext, ports: CodexDriverPorts)
     async codexExec(run) {
       const authGen = ports.signIn.codexAuthGen();
       const call = beginCall(context, ports, run);
-      const ending = lastOutcome(call).finally(call.end);
+      const ending = lastOutcome(call, run).finally(call.end);
       if (!subscriptionProviderIsActive('codex')) ports.signIn.followCodex(ending.then(wasServed, () => false));
       const outcome = await ending;
       const { aborted, error, hadAction, actions, externalKill = false, safeToReplay = false } = outcome;

@@ -95,10 +95,10 @@ export function createNpmUpdate(
     async function isFree(isOver: () => boolean): Promise<boolean> {
       // A broken program is taken from nobody, and those who still run it may do so for hours.
       if (!before) return true;
-      flight.waitsForAgents = true;
-      const isUnused = await inUse.isFree(files, isOver);
+      const isUnused = await inUse.isFree(files, () => true);
       flight.waitsForAgents = !isUnused;
-      return isUnused;
+      if (!isUnused) flight.waitsForAgents = !(await inUse.isFree(files, isOver));
+      return !flight.waitsForAgents;
     }
     for (;;) {
       // This can take hours, in which npm is free for others.

@@ -40,7 +40,8 @@ function drivenBy(messages: Messages): 'user' | 'same task' | 'other news' {
   const isOfSteer = (message: ChatMessage) => word?._duenos && (message === since[0] || message.toolActions);
   const note = since.findLast((message) => message.role === 'user' && !message._shared && !isOfSteer(message));
   if (!note) return 'user';
-  return note._redrive || note._duenos || !since.some(isResult) ? 'same task' : 'other news';
+  // What another agent says is seen, unlike the chat that its own has asked to read, or a push to go on.
+  return note._hidden || note._redrive || note._duenos || !since.some(isResult) ? 'same task' : 'other news';
 }
 
 /**

@@ -67,6 +67,7 @@ export function claudeSide(ports: SidePorts, turn: Turn, prompt: TurnPrompt, act
         model: cmodel,
         langOv: prompt.lang,
         noTools: round === 'synthesis' || (acts ? false : 'read'),
+        noMcp: !acts,
         carpetaDocs: prompt.carpetaDocs,
         onProgress: signsTo(turn, acts),
       }),

@@ -116,6 +116,7 @@ describe('the road', () => {
   const MAIL = 'Pide a ChatGPT que mande el correo a Luis';
   const steer = (content: string) => [user(content, { _duenos: ['A'], _taskExecution: 'S' }), NOTE];
   const reply = (content: string): ChatMessage => ({ role: 'assistant', content });
+  const LATE = user('con copia a Eva', { _duenos: ['A'], _taskExecution: 'S' });
   const DONE = avisoAccionesHechas(['leyó el contrato']);
   const goOn: ChatMessage = { role: 'user', content: '[GO ON]', _hidden: true, _redrive: true };
   const toA = { _respondeA: ['A'], _taskExecution: 'Y' };
@@ -133,6 +134,14 @@ describe('the road', () => {
     ['a yes to its result', 'ChatGPT', MAIL, [reply('Listo. ¿Lo mando?'), user('sí', toA)], ['Y']],
     ['a yes to the result of both', 'Claude', COMPARE, [reply('Listo. ¿Lo mando?'), user('sí', toA)], ['Y']],
     ['its rest, after a reply', 'ChatGPT', MAIL, [reply('Va la mitad'), goOn], ['A']],
+    ['a chat that it wants to read', 'ChatGPT', MAIL, [reply('Lo miro'), { ...user('[CHAT]'), _hidden: true }], ['A']],
+    [
+      'a steer that came too late',
+      'ChatGPT',
+      MAIL,
+      [LATE, reply('Listo'), { ...user('[LATE]'), _hidden: true }],
+      ['S'],
+    ],
     ['another task', 'Claude', MAIL, [reply('Hecho'), user('Revisa el contrato', { _taskExecution: 'B' })], ['B']],
     ['an older task', 'Claude', 'Revisa el contrato', [user(MAIL, { _taskExecution: 'B' }), goOn], ['A']],
   ])('has who began a task go on with it, for %s: %s', async (_, acting, order, since, tasks) => {

@@ -26,15 +26,18 @@ export function createDoneLine({ board, clock }: RunnerPorts, parts: Parts) {
 
   /** Notes below the reply that work goes on after it, until its agent is sent on. */
   function noteRunningTask(host: ChatHost, message: ChatMessage, isParked: boolean): void {
+    const { convId } = host.panel;
     // What goes on is kept with its conversation, and the manager's chat is none.
-    if (!host.panel.convId) return;
+    if (!convId) return;
     endRunningTask(host);
     const state = isParked ? undefined : detectRunningTask(host);
     if (state === undefined) return;
     host.setRunningTask(state);
     message.runTask = runTaskText({ state, at: clock.now() }, clock.now());
     // From then on the turn that starts tells of it, if one does.
-    clock.after(PLAN_LARGO.esperaMs(host.plan()), () => message.runTask && endRunningTask(host));
+    clock.after(PLAN_LARGO.esperaMs(host.plan()), () => {
+      if (message.runTask && host.panel.convId === convId) endRunningTask(host);
+    });
   }
 
   /** Puts the lines below a reply. Answers the key of the done line, if there is one now. */
