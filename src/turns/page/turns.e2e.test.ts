@@ -94,7 +94,8 @@ test.each([
   const { api, page, write, saved } = await twoChats();
   await write('Trabaja');
   await api.answer('requestTurn', answer);
-  expect((await saved()).at(-1)).toMatchObject({ role: 'assistant', ...ending });
+  // A note to the agent may stand below it.
+  expect((await saved()).findLast(({ role }) => role === 'assistant')).toMatchObject(ending);
   expect(await page.locator('.panel').first().locator('.msg').last().textContent()).toContain('⚠');
   expect(await page.locator('.status-line, .sendBtn.stop').count()).toBe(0);
 });
