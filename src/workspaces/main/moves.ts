@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { attempt, attemptAsync, codeOf } from '../../base/answer.ts';
 import { readFileBounded } from '../../base/main/read.ts';
 import { leadsInto } from '../../base/main/real-path.ts';
+import type { FileSystem } from '../../base/main/services.ts';
 import { PRIVATE, writeFileWhole } from '../../base/main/write.ts';
 import { isBelow } from '../../base/paths.ts';
 import { createRebase } from '../../base/rebase.ts';
@@ -18,8 +19,7 @@ export const OLD_PATH_CAP = 64 * KiB;
 
 const LOOPS_CAP = 16 * MiB;
 
-/** The codes of a file that belongs to somebody else. Another try would end alike. */
-const NEVER_WRITTEN = ['EACCES', 'EPERM', 'EROFS'];
+const NO_RIGHTS = ['EACCES', 'EPERM', 'EROFS'];
 
 const NOTE_NAMES = { ui: 'zuv-root-moved', conv: 'zuv-root-moved-convs' };
 
@@ -56,6 +56,18 @@ export function clearConvMove(context: MainContext): void {
 }
 
 /**
+ * Whether a file in the data root could not be written because it belongs to somebody else: another try would end alike.
+ * A root that takes nothing at all is the user's own, and read-only for now.
+ */
+function isSomebodyElses(fs: FileSystem, root: string, failure: unknown): boolean {
+  const takesFiles = attempt(() => {
+    fs.accessSync(zuvPaths(root).data, fs.constants.W_OK);
+    return true;
+  });
+  return takesFiles === true && NO_RIGHTS.includes(codeOf(failure) ?? '');
+}
+
+/**
  * Rewrites the paths in the tasks and the gates of loops. A workspace outside the data root keeps its own: another root may
  * have it, too. False when one could not be written, and must be tried again.
  */
@@ -72,7 +84,7 @@ export function rebaseLoops(context: MainContext, from: string, root: string): b
       if (rebased && rebased !== read.text && leadsInto(fs, file, root)) writeFileWhole(fs, file, rebased, PRIVATE);
       return true;
     } catch (failure) {
-      return NEVER_WRITTEN.includes(codeOf(failure) ?? '');
+      return isSomebodyElses(fs, root, failure);
     }
   });
   return written.every(Boolean);

@@ -117,6 +117,32 @@ test('it goes on there, too, when the first run was killed before it had counted
   expect((await start(world)).goesOn).toBe(true);
 });
 
+/** A data root has moved, and a backup from before that stands in its place, or beside it under another name. */
+async function restoredFromBeforeMove(name: string) {
+  const { world, quit } = await start();
+  const { root, home, folder } = world;
+  const [backup, moved] = [join(folder, 'backup'), join(home, 'Documents/Nuevo')];
+  const keys = { workspaces: JSON.stringify([{ id: 'uno', folder: join(root, 'uno') }]) };
+  put(root, {
+    '.zuv/conversations.json': '[]',
+    '.zuv/ui-keys.json': String(sealEnvelope(3, { keys, docId: 'layout' })),
+    'uno/.zuv/loops.json': JSON.stringify([{ gate: `cd '${root}/uno' && make` }]),
+  });
+  fs.cpSync(root, backup, { recursive: true });
+  await quit();
+  fs.renameSync(root, moved);
+  const next = await start(world);
+  await next.call('zuv:root-rebased');
+  clearConvMove(next);
+  await next.quit();
+
+  fs.rmSync(moved, { recursive: true });
+  const place = join(home, 'Documents', name);
+  fs.cpSync(backup, place, { recursive: true });
+  put(world.profile, { 'zuv-root': place });
+  return { world, root, moved, place, loops: () => fs.readFileSync(join(place, 'uno/.zuv/loops.json'), 'utf8') };
+}
+
 test.each([
   ['Nuevo', ''],
   ['Otra', ''],
@@ -124,27 +150,7 @@ test.each([
 ])(
   'a backup from before a move follows it when it takes the place of the data root (%s%s)',
   async (name, afterKill) => {
-    const { world, quit } = await start();
-    const { root, home, folder } = world;
-    const [backup, moved] = [join(folder, 'backup'), join(home, 'Documents/Nuevo')];
-    const keys = { workspaces: JSON.stringify([{ id: 'uno', folder: join(root, 'uno') }]) };
-    put(root, {
-      '.zuv/conversations.json': '[]',
-      '.zuv/ui-keys.json': String(sealEnvelope(3, { keys, docId: 'layout' })),
-      'uno/.zuv/loops.json': JSON.stringify([{ gate: `cd '${root}/uno' && make` }]),
-    });
-    fs.cpSync(root, backup, { recursive: true });
-    await quit();
-    fs.renameSync(root, moved);
-    const next = await start(world);
-    await next.call('zuv:root-rebased');
-    clearConvMove(next);
-    await next.quit();
-
-    fs.rmSync(moved, { recursive: true });
-    const place = join(home, 'Documents', name);
-    fs.cpSync(backup, place, { recursive: true });
-    put(world.profile, { 'zuv-root': place });
+    const { world, root, moved, place, loops } = await restoredFromBeforeMove(name);
     let isKilled = false;
     const killed = watchedFs(({ path }) => {
       isKilled ||= path.includes('loops.json.partial');
@@ -156,6 +162,18 @@ test.each([
     expect((await start(world)).goesOn).toBe(false);
     // The page has the newer board and list of workspaces: it follows the last move alone.
     expect([dataRoot.zuvRootMovedConv, dataRoot.zuvRootMovedFrom]).toEqual([root, place === moved ? '' : moved]);
-    expect(fs.readFileSync(join(place, 'uno/.zuv/loops.json'), 'utf8')).toContain(`cd '${place}/uno'`);
+    expect(loops()).toContain(`cd '${place}/uno'`);
   },
 );
+
+test('its loops follow, too, once the user may write in what another one has restored for him', async () => {
+  const { world, place, loops } = await restoredFromBeforeMove('Nuevo');
+  const asks = ['access', 'mkdir', 'writeFile', 'rename'];
+  const foreign = watchedFs(({ name, path }) => {
+    if (path.startsWith(place) && asks.includes(name)) throw systemError('EACCES');
+  });
+  await resolveDataRoot(testContext({ world, services: { fs: foreign } }), ports, {});
+  const { call } = await start(world);
+  await call('zuv:root-rebased');
+  expect(loops()).toContain(`cd '${place}/uno'`);
+});
