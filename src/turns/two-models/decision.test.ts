@@ -62,6 +62,12 @@ Ask OpenAI for a refund
 Traduce al inglés: pregunta a ChatGPT qué opina
 Traduce este texto:\\nPregunta a ChatGPT qué opina
 Corrige «Hola. Pregunta a ChatGPT qué opina»
+Contesta a este correo\\n\\nHola Luis,\\n¿Puedes preguntar a ChatGPT qué opina?
+Revisé el contrato con ChatGPT. ¿Está bien?
+Escribí el correo con ChatGPT. Hazlo más corto
+¿Revisaste esto con ChatGPT?
+Revisado con ChatGPT, envíalo
+Discutí esto con ChatGPT, y no me convence
 Change the button to "Ask ChatGPT"
 Use Sonnet 18 as the epigraph
 Use a fable to explain it
@@ -98,7 +104,7 @@ Haz un debate entre los dos modelos de negocio
 
 describe('whom a message has do its work', () => {
   it.each(ORDINARY.trim().split('\n'))('nobody else: %s', (line) => {
-    const message = line.replace('\\n', '\n');
+    const message = line.replaceAll('\\n', '\n');
     expect([CLAUDE, GPT, 'grok:grok-4'].map((model) => modelsAsked(message, model))).toEqual(Array(3).fill(undefined));
   });
 
@@ -160,6 +166,10 @@ describe('whom a message has do its work', () => {
     ["I'd like ChatGPT's opinion on this", 'other'],
     ['¿Puedes consultarlo con ChatGPT?', 'other'],
     ['Haz esto con ChatGPT', 'other'],
+    ['Revisemos esto con ChatGPT', 'other'],
+    ['Que ChatGPT arregle el fallo', 'other'],
+    ['Have ChatGPT fix the bug', 'other'],
+    ['Para esto usa ChatGPT', 'other'],
     ['Ask Claude what it thinks', 'other', GPT],
     ['consulta a Opus', 'other', 'grok:grok-4'],
     // The turn's own model alone. One step of its task is to consult the other.

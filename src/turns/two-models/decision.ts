@@ -18,8 +18,9 @@ const BOTH = /\b(?:los dos|ambos|both(?: of them)?)(?=[.,:!?\n]|$)/g;
 const BEFORE_LENGTH = 2000;
 const namesBoth = (text: string) => /\bclaude\b/i.test(text) && /gpt\b/i.test(text);
 
-/** What follows is a text to work on, or a list of what is to be built. */
-const MATERIAL = /:[^\S\n]*\n/;
+/** What follows is a text to work on, such as somebody's letter, or a list of what is to be built. */
+const MATERIAL =
+  /:[^\S\n]*\n|\n[^\S\n]*¡?(?:hola|buen[oa]s|estimad[oa]s?|querid[oa]s?|dear|hi|hello)\b[^\n.]{0,30}[,!][^\S\n]*\n/i;
 const SENTENCE_END = /[.!?]+(?=\s|$)|[\n;]| [-–—]+ /;
 /** An order that begins its sentence ends far sooner. */
 const ORDER_LENGTH_MAX = 400;

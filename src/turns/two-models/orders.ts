@@ -68,8 +68,9 @@ const JUDGE = anyOf(
 );
 const DO = anyOf(
   JUDGE,
-  '(?:mir|hag|piens|valor|escrib|resum|dig|contrast|consult|tradu[cz]|corri[gj]|intent|prueb)\\p{L}+',
-  'haz(?:l[ao]s?| esto| eso), do, (?:take a )?look, write, try, solve, handle, translate, correct, improve, summari[sz]e',
+  '(?:mir|hag|piens|valor|escrib|resum|dig|contrast|consult|tradu[cz]|corri[gj]|arregl|intent|prueb)\\p{L}+',
+  'haz(?:l[ao]s?| esto| eso), do, (?:take a )?look, write, try, solve, handle, fix, translate, correct, improve',
+  'summari[sz]e',
 );
 
 const END = '(?= ?(?:$|[,:()]))';
@@ -120,12 +121,18 @@ const USED = anyOf(
 const MAY = '(?:(?:me )?puedes|(?:me )?podrias|no dudes en|vuelve a|vamos a)';
 const told = (verbs: string) => `(?:${anyOf(verbs)}(?:a|á|ad|es?)|${MAY} ${anyOf(verbs)}ar)${THEM}`;
 
+/**
+ * No order begins like "revisé", "escrito", "hago" or "revisión": the user tells of his own work. "Revísalos" and "revisemos"
+ * are orders.
+ */
+const NOT_OWN = `(?!\\p{L}{2,}(?:[éíó]|(?<!l|em)os?|[ai]das?|[ai]ste|ion(?:es)?)${WORD_END})`;
+
 const OPINION = `${maybe('la, una, su, the, an?')}${maybe('segunda, second')}opinion`;
 const ASK = anyOf(
   `(?:${told('pregunt, consult')}|(?:pide|pedi|pedid|pidas|${MAY} pedir)${THEM}|ask|consult) ${maybe(
     `tambien, ademas, otra vez, esto, eso, ayuda, consejo, also, ${OPINION}`,
   )}${maybe('a')}`,
-  `${DO} ${TASK}${maybe('tambien')}(?:con|with|using) `,
+  `${NOT_OWN}${DO} ${TASK}${maybe('tambien')}(?:con|with|using) `,
   `(?:dame|quiero|necesito|pide|busca|get|give me|i want) ${OPINION} (?:de|of|from) `,
 );
 const USE = `${told('us, utiliz, emple')} `;
@@ -147,7 +154,8 @@ const DEBATERS = `(?:(?:${PAIR}|${MODELS})${TOPIC}|${PAIR} ${anyOf('the, my, el,
 /** In Spanish nobody but those who are told to debate is spoken of like this. */
 const DEBATE = `(?:debat|discut)(?:id|an)(?:l[ao]s?)?${WORD_END}`;
 
-const order = (source: string) => phrase(`^(?:${source})`);
+/** For a text in lower case. A pattern that ignores it takes twice as long to build, while the application stands still. */
+const order = (source: string) => new RegExp(`^(?:${source})`, 'u');
 
 /** For a sentence with its marks. The first ones in it are then those of who is to do the work. */
 export const ORDERS = [
@@ -180,7 +188,8 @@ export const OPENING = order(
     String.raw`[-*•¿¡(] ?|\d+[.)] `,
     `${anyOf(
       'hola, buenas, oye, por favor, porfa, bueno, vale, sí, si, ahora, entonces, ademas, puedes, podrias',
-      'tambien, mejor, y, pero, esto, esta vez, tarea:, sin prisa, (?:quiero|necesito|prefiero|me gustaria|haz)(?= que)',
+      'tambien, mejor, y, pero, esto, esta vez, para (?:esto|eso|esta tarea), for this, tarea:, sin prisa',
+      '(?:quiero|necesito|prefiero|me gustaria|haz)(?= que)',
       'hi, hey, hello, please, ok, okay, yes, now, also, and, but, so, well, just, this time, task:',
       "no rush, (?:can|could|would) you, i(?: want|'d like| need) you to, don'?t hesitate to, feel free to, let's",
       "(?:quiero|me gustaria) saber, i(?: want|'d like) to know",

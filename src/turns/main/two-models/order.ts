@@ -33,15 +33,15 @@ function wordBefore(message: ChatMessage, messages: Messages): ChatMessage | und
 const isResult = (message: ChatMessage) => isReply(message) && !isEnding(message);
 
 /** Whether the application has the turn go on with earlier work, or tells it of something, since the user's last word. */
-function drivenBy(messages: Messages): 'user' | 'same task' | 'other news' {
+function drivenBy({ messages, tasks }: Turn): 'user' | 'same task' | 'other news' {
   const word = taskOf(messages);
   const since = messages.slice((word ? messages.lastIndexOf(word) : 0) + 1);
   // Right behind a steer stand a note of its own, and what the turn that it cut had done.
   const isOfSteer = (message: ChatMessage) => word?._duenos && (message === since[0] || message.toolActions);
-  const note = since.findLast((message) => message.role === 'user' && !message._shared && !isOfSteer(message));
-  if (!note) return 'user';
-  // What another agent says is seen, unlike the chat that its own has asked to read, or a push to go on.
-  return note._hidden || note._redrive || note._duenos || !since.some(isResult) ? 'same task' : 'other news';
+  const isDriven = since.some((message) => message.role === 'user' && !message._shared && !isOfSteer(message));
+  if (!isDriven) return 'user';
+  // Whatever the note, a turn that has tasks goes on with them.
+  return tasks?.length || !since.some(isResult) ? 'same task' : 'other news';
 }
 
 /**
@@ -50,7 +50,7 @@ function drivenBy(messages: Messages): 'user' | 'same task' | 'other news' {
  */
 export function orderOf(turn: Turn): Order | undefined {
   const { messages, model } = turn;
-  const driver = drivenBy(messages);
+  const driver = drivenBy(turn);
   if (driver === 'other news') return undefined;
   const newest = openTaskOf(turn).findLast(isVisible);
   let word = newest;

@@ -142,6 +142,7 @@ describe('the road', () => {
       [LATE, reply('Listo'), { ...user('[LATE]'), _hidden: true }],
       ['S'],
     ],
+    ['its rest, after an error', 'ChatGPT', MAIL, [reply('Va la mitad'), goOn, reply('⚠ Caído'), NOTE], ['A']],
     ['another task', 'Claude', MAIL, [reply('Hecho'), user('Revisa el contrato', { _taskExecution: 'B' })], ['B']],
     ['an older task', 'Claude', 'Revisa el contrato', [user(MAIL, { _taskExecution: 'B' }), goOn], ['A']],
   ])('has who began a task go on with it, for %s: %s', async (_, acting, order, since, tasks) => {
