@@ -5,7 +5,8 @@ import { sharedBrowser } from '../../../test/web.ts';
 
 /** A key opens a small field, which goes when the focus leaves it. So does an entry of a menu, to rename something. */
 const MARKUP = `<!doctype html><body>
-<div id="board" tabindex="0" style="height: 100px">tablero</div><textarea id="composer" rows="1"></textarea>
+<div id="board" tabindex="0" style="height: 100px">tablero</div>
+<div class="panel"><button class="sendBtn">Enviar</button><textarea id="composer" rows="1"></textarea></div>
 <input id="note"><button id="open">Abrir</button><button id="rename">Renombrar</button>
 <script>
   const heard = [];
@@ -119,15 +120,51 @@ test.each([
   expect(await worker.locator('#composer').inputValue()).toBe('hola');
 });
 
-test.each(['has', 'has yet to take'])(
-  'in a tab that %s control, words for a field that a key opens do not follow a click elsewhere',
-  async (has) => {
+test('words typed right after the press on "Enviar" that brings control back are the next message', async () => {
+  const { page, worker } = await openWithoutControl('hola');
+  await worker.evaluate(
+    `addEventListener('keydown', ({ key, target }) => { if (key === 'Enter') target.value = ''; })`,
+  );
+  await page.getByRole('button', { name: 'Enviar' }).click();
+  await page.keyboard.type('y luego', { delay: 40 });
+  await expect.poll(() => worker.evaluate('entered')).toEqual([['composer', 'hola']]);
+  await expect.poll(() => worker.locator('#composer').inputValue()).toBe('y luego');
+  expect(await page.locator('#composer').inputValue()).toBe('y luego');
+});
+
+test('while a tab takes control, each word stays between the presses before and after it', async () => {
+  const { page, worker } = await openWithoutControl();
+  await page.keyboard.press('Control+m');
+  await page.keyboard.type('uno');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('dos');
+  await page.locator('#rename').click();
+  await page.keyboard.type('tres');
+  await page.keyboard.press('Enter');
+  await page.locator('#composer').click();
+  await page.keyboard.type('cuatro');
+  const entered = [
+    ['title', 'uno'],
+    ['name', 'tres'],
+  ];
+  await expect.poll(() => worker.evaluate('entered')).toEqual(entered);
+  await expect.poll(() => worker.locator('#composer').inputValue()).toBe('cuatro');
+  expect(await page.locator('#web-tools textarea').count()).toBe(0);
+});
+
+test.each([
+  ['has', '#board'],
+  ['has yet to take', '#board'],
+  ['has yet to take', '#composer'],
+])(
+  'in a tab that %s control, words for a field that a key opens from %s do not follow a click into the composer',
+  async (has, from) => {
     const { page, worker } = await openWithoutControl('hola');
     if (has === 'has') {
       await page.locator('#board').click();
       await page.locator('#web-root[aria-busy="false"]').waitFor({ state: 'attached' });
     }
-    await page.locator('#board').focus();
+    await page.locator(from).focus();
     await page.keyboard.press('Control+m');
     await page.keyboard.type('uno');
     await page.locator('#composer').click();

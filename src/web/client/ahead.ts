@@ -11,8 +11,8 @@ interface Letter {
   /** True once it stands in the row of what goes to the server. */
   isSent?: boolean;
   hasLeft?: boolean;
-  /** True when it was typed after something that still waits for control. */
-  isLater: boolean;
+  /** The last press before it that had to wait for control, by its number. */
+  after: number;
 }
 
 const textOf = (letters: Letter[]) => letters.map(({ data }) => data.key).join('');
@@ -23,9 +23,15 @@ export function createAhead(parts: Parts) {
   let letters: Letter[] = [];
   /** The field from which a shortcut, or a choice in the menu, may be taking the focus elsewhere. */
   let left: Element | undefined;
-  /** True while a choice or a press waits for control. Nothing that was typed since may go ahead of it. */
-  let isHeld = false;
-  const isWaiting = ({ isLater }: Letter) => isHeld && isLater;
+  /** How many presses and choices have had to wait for control, and which of them was the last to act. */
+  let pressed = 0;
+  let acted = 0;
+  /** The last one that may lead elsewhere. */
+  let leading = 0;
+  /** Whether something waits for control, and where the server's focus is now says nothing of where that leads. */
+  const isHeld = () => leading > acted;
+  /** Whether the letter was typed after a press that still waits. It may not go ahead of that. */
+  const isWaiting = ({ after }: Letter) => after > acted;
 
   function forget(letter: Letter): void {
     letters = letters.filter((one) => one !== letter);
@@ -69,7 +75,7 @@ export function createAhead(parts: Parts) {
   }
 
   async function type(data: InputData): Promise<void> {
-    letters.push({ data, isLater: isHeld });
+    letters.push({ data, after: pressed });
     if (state.isController) return;
     if (left === document.activeElement) stepOut();
     await parts.control.ensure(true);
@@ -78,13 +84,25 @@ export function createAhead(parts: Parts) {
   /** Whether what the user types is for where his last key or choice leads: the focus has gone nowhere else since. */
   function isLeaving(): boolean {
     const { activeElement, body } = document;
-    return (state.isController || isHeld) && left !== undefined && (activeElement === left || activeElement === body);
+    return (state.isController || isHeld()) && left !== undefined && (activeElement === left || activeElement === body);
+  }
+
+  /** Does what the user has pressed, once this tab may: between what he typed before and what he types from now on. */
+  async function inTurn<Answer>(act: () => Promise<Answer>): Promise<Answer> {
+    const turn = ++pressed;
+    try {
+      if (!parts.control.isFresh()) await parts.control.ensure(true);
+      return act();
+    } finally {
+      acted = turn;
+    }
   }
 
   return {
     flush,
     type,
     isLeaving,
+    inTurn,
     /** Takes words that have come whole: pasted, dictated or composed. */
     write(words: string): void {
       for (const key of words) type({ key }).catch(parts.edits.tell);
@@ -93,39 +111,37 @@ export function createAhead(parts: Parts) {
     leave(field: Element): void {
       if (parts.connection.isBehind()) left = field;
     },
+    /** Notes that the user has turned to a field of his own choice. What he types next is for that. */
+    stay(): void {
+      left = undefined;
+    },
 
     /**
-     * Does what the user has chosen or pressed, once this tab may. What he types from now on is for where that leads, and
-     * for no field when it leads nowhere.
+     * Does in its turn what the user has chosen or pressed. What he types from now on is for where that leads, and for no
+     * field when it leads nowhere.
      */
     async lead<Answer>(choice: () => Promise<Answer>): Promise<Answer> {
       left = document.activeElement ?? undefined;
-      if (!isHeld) for (const letter of letters) letter.isLater = false;
-      isHeld = true;
+      leading = pressed + 1;
       try {
-        if (!parts.control.isFresh()) await parts.control.ensure(true);
-        const leading = choice();
-        isHeld = false;
-        return await leading;
+        return await inTurn(choice);
       } catch (error) {
-        isHeld = false;
         left = undefined;
         parts.drafts.recoverText(take());
         throw error;
       }
     },
-    /** Whether something waits for control, and where the server's focus is now says nothing of where that leads. */
-    isHeld: () => isHeld,
+    isHeld,
     isEmpty: () => letters.length === 0,
     /** Whether a space would go on with the letters. Any other space presses something. */
     isWriting: () => letters.some(({ isSent }) => !(isSent && state.isController)),
     /** Hands over the words that have not arrived, to whoever keeps them from now on. */
     take,
 
-    /** Takes the last letter back. False when there is none here. */
+    /** Takes the last letter back. False when there is none here, or something was pressed since. */
     shorten(): boolean {
       const last = letters.at(-1);
-      if (!last || last.isSent) return false;
+      if (!last || last.isSent || last.after < pressed) return false;
       forget(last);
       return true;
     },
@@ -149,7 +165,7 @@ export function createAhead(parts: Parts) {
     resume(hasActed: boolean): void {
       const kept = letters.filter(({ hasLeft }) => !(hasLeft && hasActed));
       const later = kept.filter(isWaiting);
-      letters = kept.filter((letter) => !isWaiting(letter)).map(({ data, isLater }) => ({ data, isLater }));
+      letters = kept.filter((letter) => !isWaiting(letter)).map(({ data, after }) => ({ data, after }));
       if (!isEditable(parts.connection.focused())) parts.drafts.recoverText(take());
       for (const letter of letters) send(letter).catch(parts.edits.tell);
       letters.push(...later);

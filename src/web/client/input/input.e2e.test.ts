@@ -117,6 +117,7 @@ test('a name that the page writes anew stands there once, also when its user goe
   answer();
   await expect.poll(() => worker.locator('#name').inputValue()).toBe('Tableros');
   expect(await page.locator('#name').inputValue()).toBe('Tableros');
+  await expect.poll(() => isSettled(page)).toBe(true);
 });
 
 test('what is typed where a press is just taking a draft away goes behind what stands there then', async () => {
@@ -485,26 +486,6 @@ test('what the user does while the line is down reaches the page with the next c
   await expect.poll(() => typesOf('copy')).toContain('click');
   await expect.poll(() => typesOf('model')).toEqual(expect.arrayContaining(['input', 'change']));
   await expect.poll(async () => (await chatPlace(worker)).toEnd).toBeGreaterThan(500);
-});
-
-test('words typed right after the press on "Enviar" that brings control back are the next message', async () => {
-  const { page, worker, line } = await open();
-  await page.locator('#composer').click();
-  await page.keyboard.type('hola');
-  await expect.poll(() => isSettled(page)).toBe(true);
-  await page.keyboard.press('F10');
-  await page.getByRole('button', { name: 'Detener todo' }).click();
-  await page.getByRole('button', { name: 'Cerrar' }).click();
-  line.delay = 250;
-  await page.route('**/control', async (route) => {
-    await page.waitForTimeout(250);
-    await route.continue();
-  });
-  await page.locator('#send').click();
-  await page.keyboard.type('y luego', { delay: 40 });
-  await expect.poll(() => said(worker)).toEqual(['hola']);
-  await expect.poll(() => worker.locator('#composer').inputValue()).toBe('y luego');
-  expect(await page.locator('#composer').inputValue()).toBe('y luego');
 });
 
 test('the press that brings control back turns a switch too, once', async () => {

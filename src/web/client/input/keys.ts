@@ -167,9 +167,7 @@ export function forwardKeys(parts: Parts): void {
       if (leads && isEditable(element)) queue.enqueue(element, 'focusin', selectionOf(element)).catch(() => {});
       await edits.after(element, 'keydown', data, words);
     }
-    if (leads) return parts.ahead.lead(act);
-    await parts.control.ensure(true);
-    await act();
+    await (leads ? parts.ahead.lead(act) : parts.ahead.inTurn(act));
   }
 
   async function press(event: KeyboardEvent, element: HTMLElement): Promise<void> {

@@ -152,8 +152,8 @@ export function forwardPointer(parts: Parts): Gestures {
     }
     // What is typed from now on is for what this opens.
     if (!isText && !words) return parts.ahead.lead(act);
-    await parts.control.ensure(true);
-    await act();
+    parts.ahead.stay();
+    await parts.ahead.inTurn(act);
   }
 
   /** Marks a field's text at once, as the page does: what is typed next must not come behind it. */
