@@ -11,15 +11,19 @@ const commandWith = (beginning: string, sought: string) =>
   new RegExp(`\\b${beginning}${PIECE}*?(?:${sought}|(?=[;|&\\n])|$)`, 'g');
 const optionOf = (program: RegExp, option: RegExp) => commandWith(`${program.source}\\b`, `\\s(${option.source})`);
 
+/** What else follows `-p`, as in `docker run --name mongo -p 27017:27017` and `find /var/lib/mysql -print`. */
+const NO_PASSWORD = /["']?[\d.]+(?::\d+)+\b|(?:rint0?|ath|rune|erm)\b/.source;
+
 /** What stands before a password is each program's own choice: for others, `-p`, `-a` and `-u` mean something else. */
 const OPTIONS_OF_PROGRAMS = [
   /\bsshpass\b.*?(?:(-p)\s*|$)/gim,
-  optionOf(/(?:mysql|mariadb)[\w-]*/, /-p(?!\s)/),
-  // Unlike the ports in `docker run --name mongo -p 27017:27017`.
-  optionOf(/mongo[a-z]*/, /-p\s*(?![\s-]|["']?[\d.]+:)/),
+  optionOf(/(?:mysql|mariadb)[\w-]*/, new RegExp(`-p(?!\\s|${NO_PASSWORD})`)),
+  optionOf(/mongo[a-z]*/, new RegExp(`-p\\s*(?![\\s-]|${NO_PASSWORD})`)),
   optionOf(/(?:docker|podman) login/, /-p\s*/),
   optionOf(/redis-cli/, /-a\s+/),
-  optionOf(/curl/, /(?:-[a-zA-Z]*?u|--(?:proxy-)?user[=\s])\s*/),
+  // One command can have both, and each of these finds one.
+  optionOf(/curl/, /(?:-[a-zA-Z]*?u|--user[=\s])\s*/),
+  optionOf(/curl/, /(?:-[a-zA-Z]*?U|--proxy-user[=\s])\s*/),
 ];
 /** Finds what is said to a program that reads its password. */
 const SAID = commandWith('(echo|printf) ', /(\|[^;|&\n]*?(?:\bsudo -\w*S|--password-stdin)\b)/.source);

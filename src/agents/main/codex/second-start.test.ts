@@ -6,8 +6,11 @@ import type { CodexLauncher } from './index.ts';
 describe('a second start', () => {
   it('follows a repair', async () => {
     const { play, runs, ports, expectNothingLeft } = await bench();
-    const running = play(BROKEN);
+    const told: unknown[] = [];
+    ports.launcher.asegura.mockImplementation(async () => ({ ok: told.push('repair') > 0 }));
+    const running = play(BROKEN, { onProgress: ({ waits }) => waits !== undefined && told.push(waits) });
     expect(await running).toMatchObject({ text: 'Done.', clean: true });
+    expect(told).toEqual(['Se está preparando ChatGPT', 'repair', '']);
     expect([runs().length, ports.codexHome.clampCodexEffort.mock.calls.length]).toEqual([2, 1]);
     await expectNothingLeft();
   });

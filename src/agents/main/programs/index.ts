@@ -1,6 +1,8 @@
 // The agents' programs look after themselves: installation on first use, updates, repair.
-import { cliPaths } from '../../../accounts/main/cli-paths.ts';
+import { cliPaths, refreshBins } from '../../../accounts/main/cli-paths.ts';
 import type { AgentClis } from '../../../accounts/main/ports.ts';
+import type { CliHouse } from '../../../accounts/records.ts';
+import { attemptAsync } from '../../../base/answer.ts';
 import { isRecord, textOf } from '../../../base/json.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import type { CliUpdateResult } from '../../records.ts';
@@ -41,13 +43,23 @@ export function createPrograms(context: MainContext, ports: ProgramsPorts): Prog
   const { actualizaCli } = updates;
   const runtime = createRuntime(context, ports, npm);
   const repairers = createRepairers(services, updates, versions);
+  const isMissing = (house: CliHouse) => house !== 'grok' && !services.fs.existsSync(cliPaths[PROGRAM_FIELDS[house]]);
+
+  /** Installs a program that somebody needs now. When it cannot, the start that follows fails, and says what is missing. */
+  async function provide(house: CliHouse): Promise<void> {
+    // The user may have installed it meanwhile.
+    await refreshBins(context);
+    if (isMissing(house))
+      await attemptAsync(() => (house === 'codex' ? runtime.ensureCodex() : runtime.ensureRuntime()));
+  }
+
   return {
     ...runtime,
     actualizaCli,
     async esperaActualizacion(house) {
-      const isMissing = house !== 'grok' && !services.fs.existsSync(cliPaths[PROGRAM_FIELDS[house]]);
-      if (isMissing) await runtime.installed();
+      // Before the look: an update takes the program away for a moment.
       while (_barreraCli.has(house)) await _barreraCli.get(house);
+      if (isMissing(house)) await provide(house);
     },
     updatedAt: (house) => stamps.read(house)?.at ?? 0,
     vigilaIdsNuevos: createModelWatch(context, updates),

@@ -323,6 +323,8 @@ test('turns wait for the repair of a program that does not answer, but not for l
   expect([..._barreraCli.keys()]).toEqual(['codex']);
   await own.clock.advance(4 * MINUTE);
   expect(_barreraCli.size).toBe(0);
+  // On a slow line the repair takes longer than whoever asks for an update would wait.
+  for (let minute = 0; minute < 15; minute++) await own.clock.advance(MINUTE);
   fs.rmSync(slow);
   expect(await repair).toEqual({ ok: true, after: '1.1.0' });
   await agent.ends();

@@ -20,6 +20,8 @@ export interface UpdateOptions {
   /** Whether it also runs within minutes of a success. */
   ignoraReciente?: boolean;
   publicada?: string;
+  /** Whether the program is broken: nobody can do anything without it, so a slow download is waited for. */
+  repairs?: boolean;
   /** The caller has waited for one update already. */
   trasEnCurso?: boolean;
 }
@@ -67,12 +69,15 @@ export function createUpdates(
   }
 
   /** The update's result. Whoever asked for it hears in time that it takes longer; it then goes on by itself. */
-  async function resultOf({ flight, result }: Running, { force, nuevo }: UpdateOptions): Promise<CliUpdateResult> {
-    if (!force || nuevo) return result;
+  async function resultOf(running: Running, options: UpdateOptions): Promise<CliUpdateResult> {
+    const { flight, result } = running;
+    if (!options.force || options.nuevo) return result;
     const now = clock.monotonic();
     if (now - flight.askedAt >= waits.updateAsked) flight.askedAt = now;
     const inTime = await within(clock, waits.updateAsked, result, undefined);
-    return inTime ?? { ok: false, error: flight.waitsForAgents ? IN_USE : AT_WORK };
+    if (inTime) return inTime;
+    if (flight.waitsForAgents) return { ok: false, error: IN_USE };
+    return options.repairs ? resultOf(running, options) : { ok: false, error: AT_WORK };
   }
 
   /** Answers soon after a success. Several agents that meet the same error ask for the same update. */

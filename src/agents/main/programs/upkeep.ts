@@ -29,7 +29,7 @@ export function createRepairers(
 ): Record<Packaged, Repairer> {
   const repairerOf = (house: Packaged) =>
     reparador(clock, {
-      repara: () => actualizaCli(house, { force: true, ignoraReciente: true }),
+      repara: () => actualizaCli(house, { force: true, ignoraReciente: true, repairs: true }),
       version: () => versionCorta(cliPaths[PROGRAM_FIELDS[house]], ['--version']),
     });
   return { claude: repairerOf('claude'), codex: repairerOf('codex') };
@@ -70,6 +70,8 @@ export function createUpkeep(context: MainContext, parts: UpkeepParts): Upkeep {
           isTold = true;
           onStage(line);
         });
+        // A turn may have begun it, which tells nobody that it has ended.
+        if (isTold) onStage('');
       } catch {
         // Nobody has asked for it: whoever signs in tries again, and hears why it fails. Who has both programs from
         // elsewhere lacks nothing.

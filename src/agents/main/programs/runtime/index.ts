@@ -31,8 +31,6 @@ export interface PrivateRuntime {
    */
   ensureRuntime(onStage?: StageListener): Promise<void>;
   ensureCodex(onStage?: StageListener): Promise<void>;
-  /** Settles when the calls of both that are under way have ended. Never rejects. */
-  installed(): Promise<unknown>;
 }
 
 export function createRuntime(context: MainContext, ports: ProgramsPorts, npm: Npm): PrivateRuntime {
@@ -122,13 +120,5 @@ export function createRuntime(context: MainContext, ports: ProgramsPorts, npm: N
     if (!hasCodex()) throw new Error(`${failure}. ${npmRun?.stderr.slice(-160) ?? ''}`);
   }
 
-  let underWay: Promise<unknown> = CLOSED;
-
-  const noted = (ensure: typeof ensureRuntime) => (onStage?: StageListener) => {
-    const ensuring = ensure(onStage);
-    underWay = Promise.allSettled([underWay, ensuring]);
-    return ensuring;
-  };
-
-  return { ensureRuntime: noted(ensureRuntime), ensureCodex: noted(ensureCodex), installed: () => underWay };
+  return { ensureRuntime, ensureCodex };
 }

@@ -140,6 +140,40 @@ test('a computer without any program gets its own, once, whatever its umask', as
   expect([heard.length, own.asked.length, own.npmRuns().length]).toEqual([4, 2, 1]);
 });
 
+test.each(['claude', 'codex'] as const)(
+  'a %s that the start could not install is there for the next turn',
+  async (house) => {
+    const own = await computer();
+    own.list('0');
+    const line = vi.fn();
+    await own.upkeep.warmRuntime(line);
+    await own.esperaActualizacion(house);
+    expect([fs.existsSync(join(own.runtime, 'bin/claude')), line.mock.lastCall]).toEqual([false, ['']]);
+
+    own.publish();
+    const turn = own.esperaActualizacion(house);
+    await expect.poll(() => own.npmRuns().length).toBe(1);
+    await turn;
+    expect(fs.existsSync(cliPaths[house === 'claude' ? 'CLAUDE_BIN' : 'CODEX_BIN'])).toBe(true);
+  },
+);
+
+test('the preparation that a turn began leaves no line behind', async () => {
+  const own = await computer();
+  const { https } = own.services;
+  const line = vi.fn();
+  const asked = vi.fn();
+  own.services.https = async (request) => {
+    asked();
+    await expect.poll(() => line.mock.calls.length).toBe(1);
+    return https(request);
+  };
+  const turn = own.esperaActualizacion('claude');
+  await expect.poll(() => asked.mock.calls.length).toBe(1);
+  await Promise.all([turn, own.upkeep.warmRuntime(line)]);
+  expect(line.mock.calls).toEqual([[expect.stringContaining('descargando')], ['']]);
+});
+
 test('an update by an npm that runs no install scripts leaves a Claude that works', async () => {
   const own = await computer();
   await own.ensureRuntime();
