@@ -2,6 +2,7 @@ import { afterAll, beforeAll } from 'vitest';
 import type * as accounts from '../src/accounts/page/index.ts';
 import type * as app from '../src/app/page.ts';
 import type * as board from '../src/board/page/index.ts';
+import type * as find from '../src/chat/page/find/index.ts';
 import type * as chat from '../src/chat/page/index.ts';
 import type * as conversations from '../src/conversations/page/index.ts';
 import type { ChatPanel } from '../src/conversations/page/index.ts';
@@ -23,6 +24,7 @@ interface Features {
   board: typeof board;
   chat: typeof chat;
   conversations: typeof conversations;
+  find: typeof find;
   loops: typeof loops;
   manager: typeof manager;
   settings: typeof settings;
@@ -162,6 +164,7 @@ export function chatPages(): (scene?: ChatScene | Shown) => Promise<ChatPage> {
       'board',
       'chat',
       'conversations',
+      'find',
       'loops',
       'manager',
       'settings',
@@ -196,7 +199,7 @@ export function chatPages(): (scene?: ChatScene | Shown) => Promise<ChatPage> {
         { id: 'w3', name: 'Suelto', panels: [] },
       ],
     };
-    await opened.inside.evaluate(async ({ app, chat, conversations, ui, workspaces, context }, desk) => {
+    await opened.inside.evaluate(async ({ app, conversations, ui, workspaces, context }, desk) => {
       for (const [key, value] of Object.entries(desk.stored)) context.storage.setItem(key, value);
       app.startFeatures(context, app.neighbours);
       if (!desk.resumes)
@@ -206,7 +209,7 @@ export function chatPages(): (scene?: ChatScene | Shown) => Promise<ChatPage> {
       workspaces.newcomers.meet();
       ui.applyLabels();
       ui.hide(ui.$('login'));
-      ui.show(chat.chatView());
+      ui.show(conversations.chatView());
       for (const entry of desk.shown.map(conversations.convOf)) {
         const panel = conversations.createPanel();
         if (entry) await conversations.loadConversation(panel, entry);

@@ -15,7 +15,7 @@ import { outside as outsideOfChat } from '../src/chat/page/outside.ts';
 import type { ChatHost } from '../src/conversations/live/host.ts';
 import { agentHost } from '../src/conversations/page/agent-host.ts';
 import { addChat, type ChatPanel, chatState, convOf, type Neighbours } from '../src/conversations/page/index.ts';
-import { outside as outsideOfChats } from '../src/conversations/page/outside.ts';
+import { outside as outsideOfChats } from '../src/conversations/page/panels/outside.ts';
 import { drainSoon, restoreQueue } from '../src/conversations/page/record/queue.ts';
 import { readStoredHistory } from '../src/conversations/page/record/stored-history.ts';
 import * as rules from '../src/rules/page/index.ts';

@@ -122,7 +122,11 @@ const hasOwnClock = (page: Page) =>
   page.evaluate(() => !String(window.setTimeout).includes('[native code]')).catch(() => true);
 
 async function buildPage(kit: Kit, folder: string, features: string[]): Promise<void> {
-  const doorOf = (name: string) => (name === 'app' ? 'app/page.ts' : `${name}/page/index.ts`);
+  const others = new Map([
+    ['app', 'app/page.ts'],
+    ['find', 'chat/page/find/index.ts'],
+  ]);
+  const doorOf = (name: string) => others.get(name) ?? `${name}/page/index.ts`;
   const source = (file: string) => JSON.stringify(resolve('src', file));
   const entries = { head: join(folder, 'head.ts'), page: join(folder, 'page.ts') };
   writeFileSync(entries.head, `import { startMotion } from ${source('ui/page/index.ts')}; startMotion(fakeApi);`);

@@ -41,7 +41,7 @@ export function paintedBoards() {
       async repaint(change = (_board: Pick<Board, 'cardOrder' | 'cards' | 'cols'>) => {}) {
         await inside.evaluate(({ board }, change) => {
           new Function('board', `(${change})(board)`)(board.bootPorts.board().boards[0]);
-          board.redrawBoardTexts();
+          board.repaintIfShown();
         }, String(change));
       },
       /** What the document holds. What the screen shows must be the same, with nothing left over. */

@@ -4,24 +4,22 @@ import { circlesIn } from './circles.ts';
 const circlesOf = (files: Record<string, string>) =>
   circlesIn(new Map(Object.entries(files).map(([name, source]) => [`src/${name}.ts`, source])));
 
-test('a circle is seen behind index files, under other names and in whole modules', () => {
+test('an index ties all files together whose names it passes on', () => {
   expect(
     circlesOf({
       index: "export { open as show } from './a.ts';\nexport * from './b.ts';",
       a: "import { b } from './index.ts';\nexport function open() { b(); }",
-      b: "import * as all from './index.ts';\nexport const b = () => all.show();",
+      b: 'export const b = 1;',
       c: "import { b } from './index.ts';\nexport const c = b;",
     }),
-  ).toEqual([['src/a.ts', 'src/b.ts']]);
+  ).toEqual([['src/a.ts', 'src/index.ts']]);
 });
 
-test('a type ties no files together, nor does a neighbour behind the same index', () => {
+test('a type ties no files together', () => {
   expect(
     circlesOf({
-      index: "export * from './a.ts';\nexport * from './b.ts';",
       a: "import { type B, b } from './b.ts';\nexport interface A { b: B }\nexport const a = b;",
-      b: "import type { A } from './a.ts';\nimport { type A as Other, d } from './d.ts';\nexport const b = d;",
-      d: "import { type B } from './b.ts';\nexport const d = 1;",
+      b: "import type { A } from './a.ts';\nimport {\n  type A as Other,\n  type C,\n} from './a.ts';\nexport const b = 1;",
     }),
   ).toEqual([]);
 });

@@ -1,21 +1,35 @@
-/** The page's layers. Features of one layer may import each other; the others import only downwards. */
+/**
+ * The page from the ground up: its code imports only from earlier places. A part of a feature that stands elsewhere than
+ * the rest is named with its folder.
+ */
 export const PAGE_LAYERS = [
-  ['shell'],
-  ['bridge'],
-  ['ui'],
-  ['accounts'],
-  ['workspaces', 'chat', 'conversations'],
-  ['board'],
-  ['rules', 'prompts', 'skills', 'vault'],
-  ['outcome'],
-  ['turns'],
-  ['cards'],
-  ['loops'],
-  ['sharing'],
-  ['telegram'],
-  ['manager'],
-  ['settings'],
-  ['relay', 'web', 'updates'],
+  'shell',
+  'bridge',
+  'ui',
+  'accounts',
+  'conversations/panels',
+  'chat',
+  'conversations',
+  'workspaces',
+  'chat/find',
+  'chat/keys',
+  'conversations/transfer',
+  'board',
+  'rules',
+  'prompts',
+  'skills',
+  'vault',
+  'outcome',
+  'turns',
+  'cards',
+  'loops',
+  'sharing',
+  'telegram',
+  'manager',
+  'settings',
+  'relay',
+  'web',
+  'updates',
 ];
 
 /** The folders of `src`, from the ground up. Main-process and pure code import only from earlier ones. */

@@ -1,5 +1,5 @@
 import { cardsOutside } from '../../cards/page/index.ts';
-import { openGlobalSearch } from '../../chat/page/index.ts';
+import { openGlobalSearch } from '../../chat/page/find/index.ts';
 import { chatState } from '../../conversations/page/index.ts';
 import { renderZuvBoard } from '../../manager/page/index.ts';
 import { TASK_DEPENDENCY } from '../../outcome/protocol.ts';

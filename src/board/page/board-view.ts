@@ -7,10 +7,15 @@ import { type Claims, createClaims } from '../lifecycle/claims.ts';
 import type { LifecyclePorts } from '../lifecycle/ports.ts';
 import { createStartSweep } from '../lifecycle/start-sweep.ts';
 import { kb } from '../live/general.ts';
-import { kbLines, kbSeguirCaret, kbText } from './content/index.ts';
-import { kbEmbedEl, kbSnapOf, parseKbTaskText, refreshKbAgentPills } from './embeds/index.ts';
+import { kbSeguirCaret } from './content/caret.ts';
+import { kbLines } from './content/lines.ts';
+import { kbText } from './content/text.ts';
+import { kbEmbedEl } from './embeds/embed.ts';
+import { refreshKbAgentPills } from './embeds/repaint.ts';
+import { kbSnapOf } from './embeds/source.ts';
+import { parseKbTaskText } from './embeds/task-text.ts';
 import { answerLines, outside, session } from './outside.ts';
-import { repaintIfShown } from './view/index.ts';
+import { repaintIfShown } from './view/paint.ts';
 
 /** The board, as the features around it know it. This and the next are filled by `start`. */
 export const boardView = {} as Neighbours['board'];

@@ -2,17 +2,17 @@ export { boardView, cardClaims, startSweep } from './board-view.ts';
 export { isAgentWorking, kbAgentPillState, kbRunningByConv, openPillStates } from './card/agent.ts';
 export { kbRespAbiertas } from './card/answer.ts';
 export { pulsePhase } from './card/run.ts';
-export { kbCardAttachments, kbEditorPaste, kbFilePaths, kbSerializedContent, kbText } from './content/index.ts';
-export {
-  followDrops,
-  followImageKey,
-  followReading,
-  recordsOpen,
-  saveTyped,
-  showIfEmpty,
-} from './editor/index.ts';
+export { kbCardAttachments } from './content/attachments.ts';
+export { kbFilePaths } from './content/files.ts';
+export { kbEditorPaste } from './content/paste.ts';
+export { kbSerializedContent } from './content/stored.ts';
+export { kbText } from './content/text.ts';
+export { showIfEmpty } from './editor/content-field.ts';
+export { followImageKey } from './editor/images.ts';
+export { saveTyped } from './editor/save.ts';
+export { recordsOpen } from './editor/state.ts';
+export { followDrops, followReading } from './editor/wiring.ts';
 export { isBoardOnDisk } from './on-disk.ts';
 export { answerLines, session } from './outside.ts';
 export { bootPorts, kbEnRevision, start } from './start.ts';
-/** Draws the board in the language that was chosen. */
-export { repaintIfShown as redrawBoardTexts } from './view/index.ts';
+export { repaintIfShown } from './view/paint.ts';

@@ -13,11 +13,13 @@ import { kbUiEnviaADisco, startState } from '../../workspaces/page/index.ts';
 import { waits } from '../../workspaces/waits.ts';
 import { createAnswerLines } from '../lines/index.ts';
 import { createBoardSession } from '../session/index.ts';
-import { isEditing, refreshEditor } from './editor/index.ts';
-import { kbSyncEmbeds, redrawPurged } from './embeds/index.ts';
+import { refreshEditor } from './editor/fields.ts';
+import { isEditing } from './editor/state.ts';
+import { kbSyncEmbeds, redrawPurged } from './embeds/embed.ts';
 import { answerLines, outside, session } from './outside.ts';
 import { storeOver } from './store.ts';
-import { isBoardShown, renderKanban, repaintIfShown } from './view/index.ts';
+import { renderKanban, repaintIfShown } from './view/paint.ts';
+import { isBoardShown } from './view/shown.ts';
 
 /** The messages of every open chat and those that wait, also in the workspaces that are not in view. */
 function chatsInMemory(): object[] {

@@ -5,17 +5,23 @@ import type { PurgeReport } from '../channels.ts';
 import { kbEnRevision as isInReview } from '../live/parking.ts';
 import type { KanbanCard } from '../records.ts';
 import { fillBoardView } from './board-view.ts';
-import { saveForGood, startEditor, startTemplatesMenu } from './editor/index.ts';
-import { commitInlineEdits, startHand } from './hand/index.ts';
+import { startEditor } from './editor/open.ts';
+import { saveForGood } from './editor/save.ts';
+import { startTemplatesMenu } from './editor/templates-menu.ts';
+import { commitInlineEdits } from './hand/inline/open.ts';
+import { startHand } from './hand/start.ts';
 import { outside, type Ports, session } from './outside.ts';
 import { openSession } from './session.ts';
-import { keepBoardName, startView } from './view/index.ts';
+import { keepBoardName } from './view/board-name.ts';
+import { keepTypedBy } from './view/paint.ts';
+import { startView } from './view/start.ts';
 
 export function start(context: PageContext, ports: Ports): void {
   Object.assign(outside, context, ports);
   openSession();
   session.restauraTableroDelDisco();
   fillBoardView();
+  keepTypedBy(commitInlineEdits);
   startView();
   startHand();
   startEditor();

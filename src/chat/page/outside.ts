@@ -1,5 +1,5 @@
 import type { PageContext } from '../../bridge/page/index.ts';
-import type { Neighbours } from '../../conversations/page/index.ts';
+import type { Neighbours } from '../../conversations/page/panels/index.ts';
 
 export type Ports = Pick<Neighbours, 'turns' | 'board' | 'cards' | 'managerView' | 'updates'>;
 

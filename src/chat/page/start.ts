@@ -1,14 +1,12 @@
 import type { PageContext } from '../../bridge/page/index.ts';
+import { chatView } from '../../conversations/page/panels/index.ts';
 import { tellHeight } from '../../ui/page/index.ts';
 import { fmtMsgTs, fullTimeOfSystem } from '../message-time.ts';
-import { startDoneLines } from './done-lines/index.ts';
-import { startFind } from './find/index.ts';
-import { startChatKeys } from './keys/index.ts';
-import { startLinks } from './links/index.ts';
-import { startPreview } from './messages/index.ts';
+import { startDoneLines } from './done-lines/start.ts';
+import { startLinks } from './links/listeners.ts';
+import { startPreview } from './messages/preview.ts';
 import { outside, type Ports } from './outside.ts';
-import { startProgress } from './status/index.ts';
-import { chatView } from './view.ts';
+import { startProgress } from './status/routing.ts';
 
 /** Loads what the first chat that opens would wait for: its fonts and its calendar. */
 function warmUpWhenIdle(): void {
@@ -25,8 +23,6 @@ export function start(context: PageContext, ports: Ports): void {
   startLinks();
   startPreview();
   startProgress();
-  startFind();
-  startChatKeys();
   startDoneLines();
   warmUpWhenIdle();
 }

@@ -13,9 +13,9 @@ afterAll(() => bench?.close());
 test('the chat view starts hidden, then gives the panels all the room under the two bars', async () => {
   const { page, inside } = await bench.open();
   expect(await page.isVisible('#chat')).toBe(false);
-  await inside.evaluate(({ ui, chat }) => {
+  await inside.evaluate(({ ui }) => {
     document.documentElement.style.setProperty('--shell-top', '28px');
-    ui.show(chat.chatView());
+    ui.show(ui.$('chat'));
   });
   expect(await page.locator('.topbar').boundingBox()).toEqual({ x: 0, y: 28, width: 1000, height: 44 });
   expect(await page.locator('#panels').boundingBox()).toEqual({ x: 0, y: 72, width: 1000, height: 628 });

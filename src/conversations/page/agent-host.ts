@@ -3,18 +3,17 @@ import { type Answer, attemptAsync } from '../../base/answer.ts';
 import { randomBase36 } from '../../base/ids.ts';
 import * as chat from '../../chat/page/index.ts';
 import { paraChat } from '../../turns/runner/para-zuv.ts';
-import { persistWs } from '../../workspaces/page/index.ts';
 import type { ChatHost } from '../live/host.ts';
-import { convOf } from './chat-index.ts';
 import { chatScreen } from './chat-screen.ts';
 import { composerOf } from './composer.ts';
-import { aplicaModeloDeTarjeta } from './model/index.ts';
-import { outside } from './outside.ts';
-import type { ChatPanel } from './panel.ts';
+import { aplicaModeloDeTarjeta } from './model/card-model.ts';
 import { updatePlaceholder } from './panel-name.ts';
-import { persistConversation } from './record/index.ts';
-import { panelRunFolder } from './run-folder.ts';
-import { onItsWay } from './store-calls.ts';
+import { convOf } from './panels/chat-index.ts';
+import { outside } from './panels/outside.ts';
+import type { ChatPanel } from './panels/panel.ts';
+import { panelRunFolder } from './panels/run-folder.ts';
+import { onItsWay } from './panels/store-calls.ts';
+import { persistConversation } from './record/persist.ts';
 import { savePanelQueues } from './stored-queues.ts';
 
 const isOk = async (save: () => Promise<Answer | undefined>) => Boolean((await attemptAsync(save))?.ok);
@@ -58,7 +57,7 @@ export function agentHost(panel: ChatPanel): ChatHost {
       return savePanelQueues();
     },
     saveLayout() {
-      persistWs();
+      outside.workspaces.persistWs();
       updatePlaceholder(panel);
     },
 

@@ -14,11 +14,11 @@ import { checkpointKey } from '../record/sent.ts';
 import { storedQueue } from '../record/stored-queues.ts';
 import type { ChatMessage, Conversation, QueuedMessage } from '../records.ts';
 import { agentHost } from './agent-host.ts';
-import { hostOf, serveAgents } from './hosts.ts';
 import { chatState } from './index.ts';
 import { modeloDeTarjetasDelTurno } from './model/card-model.ts';
-import { outside } from './outside.ts';
-import type { ChatPanel } from './panel.ts';
+import { hostOf, serveAgents } from './panels/hosts.ts';
+import { outside } from './panels/outside.ts';
+import type { ChatPanel } from './panels/panel.ts';
 import { leaveChat } from './record/clear.ts';
 
 interface Played {

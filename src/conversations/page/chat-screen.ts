@@ -2,14 +2,14 @@
 import * as chat from '../../chat/page/index.ts';
 import { say } from '../../ui/page/index.ts';
 import type { ChatScreen } from '../live/host.ts';
-import type { ChatPanel } from './panel.ts';
+import { setBusy } from './model/card-model.ts';
+import { guarded } from './panels/failures.ts';
+import type { ChatPanel } from './panels/panel.ts';
+import { viewInFront } from './panels/views.ts';
 import { queuedBubbles } from './queued-bubbles.ts';
-import { messageOf } from './record/draw.ts';
-import { guarded } from './record/failures.ts';
-import { drawMessage } from './record/index.ts';
+import { drawMessage, messageOf } from './record/draw.ts';
 import { replyLines } from './reply-lines.ts';
 import { showStopLine } from './stop-line.ts';
-import { viewInFront } from './views.ts';
 
 export function chatScreen(panel: ChatPanel): ChatScreen {
   return {
@@ -23,7 +23,7 @@ export function chatScreen(panel: ChatPanel): ChatScreen {
         if (message.role !== 'user' && bubble.checkVisibility()) say(`${panel.messages.ariaLabel}: mensaje nuevo`);
       }),
     undraw: (message) => [...panel.messages.children].find((element) => messageOf(element) === message)?.remove(),
-    setBusy: (busy) => chat.setPanelBusy(panel, busy),
+    setBusy: (busy) => setBusy(panel, busy),
     showStatus(reqId, task) {
       const key = chat.pctKeyOf(panel);
       // A turn that was lost with its page has left its estimate.

@@ -1,29 +1,45 @@
-export * from './actions/index.ts';
-export { convOf, isSharedChat, markShared, saveClosedChat, saveConversations } from './chat-index.ts';
+export { closeHistory } from './actions/history.ts';
+export { buildHistory } from './actions/history-rows.ts';
+export { moverAOtroEspacio } from './actions/move.ts';
+export { openConvFromSearch } from './actions/open-chat.ts';
+export { followTitle, renameChat } from './actions/rename.ts';
+export { requestClose, requestDelete, requestDeleteConv, requestDuplicate, requestMerge } from './actions/requests.ts';
+export { retirePanel } from './actions/retire.ts';
+export { convsInHistoryScope } from './actions/scope.ts';
 export { chatScreen } from './chat-screen.ts';
 export { composerOf } from './composer.ts';
-export { keptDrafts, noteDraft, saveDrafts, tellUnsaved } from './drafts.ts';
-export * from './grid/index.ts';
-export { addChat, hostOf, liveChats, type OwnChat, ownPanels } from './hosts.ts';
-export { abortTurn, allLivePanels, allPanels, chatIdOf, dropPendingWork, holdsChat } from './live-panels.ts';
-export * from './model/index.ts';
-export type { ManagerSection, Neighbours, Withdrawal } from './neighbours.ts';
-export {
-  isBeingRead,
-  keepShort,
-  makeOwnPanel,
-  restoreOwnChat,
-  resumeOwnChat,
-  startOwnChat,
-  undrawAll,
-} from './own-chat/index.ts';
-export type { ChatPanel } from './panel.ts';
-export { dropLegacyAgentNames, paintSharePill, repaintSharePills, updatePlaceholder } from './panel-name.ts';
-export * from './record/index.ts';
-export { panelRunFolder } from './run-folder.ts';
+export { createPanel, makePanel } from './grid/create-panel.ts';
+export { discardPanel } from './grid/discard.ts';
+export { unfold } from './grid/folding.ts';
+export { halfPanel, isHalfPanel, loadHalfState } from './grid/half-state.ts';
+export { applyHalfView, relayout, setHalfView } from './grid/layout.ts';
+export { jumpToEnd, jumpToStart, keepingPlace, scrollAllToBottom, scrollToBottom } from './grid/scrolling.ts';
+export { clearSelection, focusPanel, setActivePanel, toggleSelect } from './grid/selection.ts';
+export { requestNewPanel } from './grid/start.ts';
+export { aplicaModeloDeTarjeta, apuntaModelosDelPanel, sueltaModeloDeTarjeta } from './model/card-model.ts';
+export { setPanelModel } from './model/choice.ts';
+export { agenteConModeloDeLaApp, ownModel } from './model/own-model.ts';
+export { updateAllPills, updateModelPill } from './model/pill.ts';
+export { resetAgentModels, restableceModelosDeAgentes, spareAgentModels } from './model/reset.ts';
+export { isBeingRead, undrawAll } from './own-chat/forget.ts';
+export { makeOwnPanel, startOwnChat } from './own-chat/index.ts';
+export { keepShort } from './own-chat/keep-short.ts';
+export { restoreOwnChat, resumeOwnChat } from './own-chat/restore.ts';
+export { dropLegacyAgentNames, repaintSharePills, updatePlaceholder } from './panel-name.ts';
+export * from './panels/index.ts';
+export { clearPanel } from './record/clear.ts';
+export { canClose, closePanel } from './record/close.ts';
+export { duplicateChat, mergeChats } from './record/copies.ts';
+export { deleteChat, deleteChats } from './record/delete.ts';
+export { restoreDraft } from './record/drafts.ts';
+export { drawApart, messageOf } from './record/draw.ts';
+export { isAtWork } from './record/holders.ts';
+export { dropPanel } from './record/let-go.ts';
+export { loadConversation } from './record/load.ts';
+export { persistConversation } from './record/persist.ts';
+export { drawQueue } from './record/queue.ts';
+export { amendChat, takeIn } from './record/take-in.ts';
+export { goTo, partsOf, renderConversation } from './record/window.ts';
 export { start } from './start.ts';
-export { type ChatState, chatState, gridState, newestUndo, pushUndo, runUndo } from './state.ts';
-export { dropPersistedQueues, savePanelQueues, storedQueueOf } from './stored-queues.ts';
+export { savePanelQueues, storedQueueOf } from './stored-queues.ts';
 export { killTurnsForConvs } from './teardown.ts';
-export * from './transfer/index.ts';
-export * from './views.ts';

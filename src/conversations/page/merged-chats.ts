@@ -5,16 +5,18 @@ import type { MergedChats } from '../channels.ts';
 import { mergedIndex } from '../record/merged-index.ts';
 import type { ConversationIndexEntry } from '../records.ts';
 import { waits } from '../waits.ts';
-import { buildHistory } from './actions/index.ts';
-import { convOf } from './chat-index.ts';
-import { allLivePanels } from './live-panels.ts';
-import { updateModelPill } from './model/index.ts';
-import { outside } from './outside.ts';
-import type { ChatPanel } from './panel.ts';
+import { buildHistory } from './actions/history-rows.ts';
+import { updateModelPill } from './model/pill.ts';
 import { updatePlaceholder } from './panel-name.ts';
-import { catchUp, isAtWork, isUnsaved } from './record/index.ts';
-import { chatState } from './state.ts';
-import { isStoreUpToDate, readUpToDate } from './store-calls.ts';
+import { convOf } from './panels/chat-index.ts';
+import { allLivePanels } from './panels/live-panels.ts';
+import { outside } from './panels/outside.ts';
+import type { ChatPanel } from './panels/panel.ts';
+import { chatState } from './panels/state.ts';
+import { isStoreUpToDate, readUpToDate } from './panels/store-calls.ts';
+import { catchUp } from './record/catch-up.ts';
+import { isAtWork } from './record/holders.ts';
+import { isUnsaved } from './record/persist.ts';
 
 const FORKED = 'Un chat siguió en dos sitios a la vez: el historial guarda las dos versiones.';
 

@@ -1,10 +1,10 @@
 // A panel has no title bar: its name is the composer's placeholder, and a badge tells that its chat is shared.
 import { attempt } from '../../base/answer.ts';
 import { create, t } from '../../ui/page/index.ts';
-import { convOf, isSharedChat } from './chat-index.ts';
-import { allLivePanels } from './live-panels.ts';
-import { outside } from './outside.ts';
-import type { ChatPanel } from './panel.ts';
+import { convOf, isSharedChat } from './panels/chat-index.ts';
+import { allLivePanels } from './panels/live-panels.ts';
+import { outside } from './panels/outside.ts';
+import type { ChatPanel } from './panels/panel.ts';
 
 export type NamedPanel = Pick<ChatPanel, 'el' | 'messages' | 'input' | 'convId' | '_pendingTitle'>;
 

@@ -1,8 +1,8 @@
 import { antesDeLaCola } from '../../chat/page/index.ts';
 import type { ChatHost } from '../live/host.ts';
 import type { QueueEntry } from '../live/turn.ts';
-import { outside } from './outside.ts';
-import type { ChatPanel, DrawnQueueEntry } from './panel.ts';
+import { outside } from './panels/outside.ts';
+import type { ChatPanel, DrawnQueueEntry } from './panels/panel.ts';
 import { addBubble, noteStored } from './record/draw.ts';
 
 /** The messages that wait, as a chat shows them. A hidden one has no bubble. */

@@ -2,9 +2,9 @@ import { _doneKeyOf, appendAppAction, makeRunLine } from '../../chat/page/index.
 import { create, type TextKey, t } from '../../ui/page/index.ts';
 import type { ChatHost } from '../live/host.ts';
 import type { ChatMessage } from '../records.ts';
-import { scrollToBottom } from './grid/index.ts';
-import { hostOf } from './hosts.ts';
-import type { ChatPanel } from './panel.ts';
+import { scrollToBottom } from './grid/scrolling.ts';
+import { hostOf } from './panels/hosts.ts';
+import type { ChatPanel } from './panels/panel.ts';
 import { messageOf } from './record/draw.ts';
 
 /** What comes below a reply once it stands in the chat. */

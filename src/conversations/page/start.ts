@@ -1,14 +1,16 @@
 import type { PageContext } from '../../bridge/page/index.ts';
-import { startActions } from './actions/index.ts';
+import { startActions } from './actions/start.ts';
 import { agentHost } from './agent-host.ts';
-import { startDrafts } from './drafts.ts';
-import { startGrid } from './grid/index.ts';
-import { serveAgents } from './hosts.ts';
+import { startGrid } from './grid/start.ts';
 import { followMergedChats } from './merged-chats.ts';
-import { outside, type Ports } from './outside.ts';
-import { draftsInPanels, isChatGone } from './record/index.ts';
+import { startDrafts } from './panels/drafts.ts';
+import { serveAgents } from './panels/hosts.ts';
+import { outside, type Ports } from './panels/outside.ts';
+import { isChatGone } from './record/bind.ts';
+import { draftsInPanels } from './record/drafts.ts';
+import { undoReplacingBy } from './record/load.ts';
+import { undoOfReplacing } from './record/reopen.ts';
 import { followStoreNotices } from './store-notices.ts';
-import { startTransfer } from './transfer/index.ts';
 
 export function start(context: PageContext, ports: Ports): void {
   Object.assign(outside, context, ports);
@@ -16,7 +18,7 @@ export function start(context: PageContext, ports: Ports): void {
   startDrafts(draftsInPanels, isChatGone);
   followStoreNotices(context);
   followMergedChats();
+  undoReplacingBy(undoOfReplacing);
   startGrid();
   startActions();
-  startTransfer();
 }

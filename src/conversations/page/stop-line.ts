@@ -1,7 +1,7 @@
 import { antesDeLaCola } from '../../chat/page/index.ts';
 import { create } from '../../ui/page/index.ts';
-import { followEnd } from './grid/index.ts';
-import type { ChatPanel } from './panel.ts';
+import { followEnd } from './panels/following.ts';
+import type { ChatPanel } from './panels/panel.ts';
 
 const TIMES = ' ×';
 

@@ -2,7 +2,7 @@ import { refreshRail, startRail } from '../../accounts/page/index.ts';
 import { attemptAsync } from '../../base/answer.ts';
 import { session } from '../../board/page/index.ts';
 import type { PageContext } from '../../bridge/page/index.ts';
-import { openGlobalSearch } from '../../chat/page/index.ts';
+import { openGlobalSearch } from '../../chat/page/find/index.ts';
 import { addView, type Neighbours, resetAgentModels, runUndo } from '../../conversations/page/index.ts';
 import { $ } from '../../ui/page/index.ts';
 import { linkWorkspaceFolders, workspaceState } from '../../workspaces/page/index.ts';

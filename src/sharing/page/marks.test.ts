@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { memoryStorage } from '../../../test/runner.ts';
 import { systemClock } from '../../base/clock.ts';
 import { chatState } from '../../conversations/page/index.ts';
-import { outside as aroundChats } from '../../conversations/page/outside.ts';
+import { outside as aroundChats } from '../../conversations/page/panels/outside.ts';
 import type { ConversationIndexEntry, ConversationPatch } from '../../conversations/records.ts';
 import { workspaceState } from '../../workspaces/page/index.ts';
 import type { ChatShareRecord } from '../records.ts';

@@ -1,11 +1,10 @@
 // The window, as newcomers need it.
-import { chatView } from '../../chat/page/index.ts';
+import { chatView, startState, workspaceState } from '../../conversations/page/index.ts';
 import { askConfirm, isModalOpen, isNaming, isShown, showToast } from '../../ui/page/index.ts';
 import { createNewcomers } from '../newcomers/index.ts';
 import type { NewcomerQuestion, Newcomers } from '../newcomers/records.ts';
 import { waits } from '../waits.ts';
 import { outside } from './outside.ts';
-import { startState, workspaceState } from './state.ts';
 
 let usedAt = Number.NEGATIVE_INFINITY;
 

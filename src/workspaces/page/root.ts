@@ -1,11 +1,12 @@
 // What the page shows and does when the data root goes away, and when it is back.
 import { APP_NAME } from '../../base/product.ts';
+import { startState } from '../../conversations/page/index.ts';
 import { holdNotice, showToast } from '../../ui/page/index.ts';
 import { waits } from '../waits.ts';
-import { checkWsFolder, noteRootAway } from './folder/index.ts';
-import { persistWs } from './layout/index.ts';
+import { checkWsFolder } from './folder/check.ts';
+import { noteRootAway } from './folder/lock.ts';
+import { persistWs } from './layout/save.ts';
 import { outside } from './outside.ts';
-import { startState } from './state.ts';
 
 const ROOT_AWAY = `No se encuentra tu carpeta de ${APP_NAME}. Si está en un disco, conéctalo: lo que hagas mientras tanto se guardará cuando vuelva.`;
 const ROOT_BACK = `Tu carpeta de ${APP_NAME} ha vuelto: todo se guarda otra vez.`;

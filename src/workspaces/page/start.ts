@@ -1,14 +1,14 @@
 import type { PageContext } from '../../bridge/page/index.ts';
+import { startState } from '../../conversations/page/index.ts';
 import { showToast } from '../../ui/page/index.ts';
 import { settle } from '../settle.ts';
 import { waits } from '../waits.ts';
-import { startFolders } from './folder/index.ts';
-import { startLayout } from './layout/index.ts';
-import { startWsMenu } from './menu/index.ts';
+import { startFolders } from './folder/start.ts';
+import { startLayout } from './layout/start.ts';
+import { startWsMenu } from './menu/start.ts';
 import { startNewcomers } from './newcomers.ts';
 import { outside, type Ports } from './outside.ts';
 import { followRoot, tellOfDeletions } from './root.ts';
-import { startState } from './state.ts';
 
 const MOVED_NOTICE = 'Carpeta raíz de datos movida: rutas actualizadas';
 

@@ -1,7 +1,7 @@
 // The short texts on a card, as it is shown on the board and wherever else it stands.
 import { textOf } from '../../../base/json.ts';
 import { create, t } from '../../../ui/page/index.ts';
-import { kbText } from '../content/index.ts';
+import { kbText } from '../content/text.ts';
 import { plainText } from './plain-text.ts';
 
 /** How much of a content is looked at: a card may hold several megabytes. */

@@ -1,5 +1,5 @@
 // Between the HTML of a card and the elements in the editor.
-import { htmlWithoutFindMarks } from '../../../chat/page/index.ts';
+import { htmlWithoutFindMarks } from '../../../chat/page/find/index.ts';
 import { htmlOfPortion, isPortion } from './portions.ts';
 import { inert } from './text.ts';
 

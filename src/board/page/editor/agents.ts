@@ -4,7 +4,7 @@ import type { ConversationIndexEntry } from '../../../conversations/records.ts';
 import { plain } from '../../../plans/objective/letters.ts';
 import { t } from '../../../ui/page/index.ts';
 import type { CardFields } from '../../records.ts';
-import { workspaceOfChat } from '../card/index.ts';
+import { workspaceOfChat } from '../card/real-workspace.ts';
 import type { Choice } from './picker.ts';
 
 const MOST_LISTED = 60;

@@ -1,6 +1,8 @@
 // The field of the card's content, filled from its stored HTML.
-import { clearFindHighlights } from '../../../chat/page/index.ts';
-import { cutIntoPortions, kbHydrateImages, withoutScripts } from '../content/index.ts';
+import { clearFindHighlights } from '../../../chat/page/find/index.ts';
+import { kbHydrateImages } from '../content/pictures.ts';
+import { cutIntoPortions } from '../content/portions.ts';
+import { withoutScripts } from '../content/stored.ts';
 
 /** The length from which on only what is in view is laid out. */
 const HUGE = 60_000;

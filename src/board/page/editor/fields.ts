@@ -3,7 +3,7 @@ import { textOf } from '../../../base/json.ts';
 import type { CardPriority } from '../../../conversations/card-fields.ts';
 import { $, t } from '../../../ui/page/index.ts';
 import type { CardFields } from '../../records.ts';
-import { kbSerializedContent } from '../content/index.ts';
+import { kbSerializedContent } from '../content/stored.ts';
 import { session } from '../outside.ts';
 import { fillContent } from './content-field.ts';
 import { chosenAgent, chosenModel, setKbAgent, setKbModel } from './pickers.ts';

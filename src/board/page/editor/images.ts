@@ -1,6 +1,7 @@
 // The picture that a click selects in the card's content.
 import { pictureAfter } from '../../picture-keys.ts';
-import { deleteNode, select, selectedImage } from '../content/index.ts';
+import { deleteNode, select } from '../content/caret.ts';
+import { selectedImage } from '../content/pictures.ts';
 
 const SELECTED = 'kb-img-sel';
 

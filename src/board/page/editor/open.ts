@@ -1,14 +1,16 @@
-import { openFindInKbCard } from '../../../chat/page/index.ts';
+import { openFindInKbCard } from '../../../chat/page/find/index.ts';
 import type { CardSnapshot } from '../../../conversations/card-fields.ts';
 import { addView, hideView, showView } from '../../../conversations/page/index.ts';
 import { $ } from '../../../ui/page/index.ts';
 import { kbCardAnywhere } from '../../live/general.ts';
 import { htmlOfText } from '../../live/html.ts';
 import type { CardFields } from '../../records.ts';
-import { openEmbedsIn, sanitizeCardHtml } from '../embeds/index.ts';
+import { openEmbedsIn } from '../embeds/embed.ts';
+import { sanitizeCardHtml } from '../embeds/sanitize.ts';
 import { session } from '../outside.ts';
 import { undoOnBoard } from '../undo.ts';
-import { cardElements, repaintIfShown } from '../view/index.ts';
+import { repaintIfShown } from '../view/paint.ts';
+import { cardElements } from '../view/shown.ts';
 import { fillContent } from './content-field.ts';
 import { buildKbEditor } from './dialog.ts';
 import { fillEditor, setKbPrio } from './fields.ts';
@@ -45,7 +47,7 @@ function freshDialog(isReadOnly: boolean): HTMLElement {
   hideView(EDITOR);
   openedFrom = focused?.dataset.id ?? focused?.id ?? '';
   const dialog = buildKbEditor();
-  listenToDialog(dialog, isReadOnly);
+  listenToDialog(dialog, isReadOnly, closeKbEditor);
   return dialog;
 }
 

@@ -5,10 +5,11 @@ import { emptyFields } from '../../live/card.ts';
 import { kbWriteBoard } from '../../live/general.ts';
 import { addCard } from '../../operations/cards.ts';
 import type { CardTemplate } from '../../records.ts';
-import { kbImagesOf } from '../content/index.ts';
-import { selection, tellNewCardBoard } from '../hand/index.ts';
+import { kbImagesOf } from '../content/files.ts';
+import { tellNewCardBoard } from '../hand/cards.ts';
+import { selection } from '../hand/selection.ts';
 import { outside, session } from '../outside.ts';
-import { renderKanban } from '../view/index.ts';
+import { renderKanban } from '../view/paint.ts';
 
 export function newTemplate(): CardTemplate {
   const { clock } = outside;

@@ -1,26 +1,20 @@
 // What the user does in the dialog.
 import type { Cancel } from '../../../base/clock.ts';
 import { $, isShown } from '../../../ui/page/index.ts';
-import {
-  caretToEdge,
-  kbEditorCopy,
-  kbEditorDrop,
-  kbEditorPaste,
-  kbSeguirCaret,
-  layOutAtCaret,
-  type PasteTarget,
-} from '../content/index.ts';
+import { caretToEdge, kbSeguirCaret } from '../content/caret.ts';
+import { kbEditorCopy } from '../content/copy.ts';
+import { kbEditorDrop, kbEditorPaste, type PasteTarget } from '../content/paste.ts';
+import { layOutAtCaret } from '../content/portions.ts';
 import { outside } from '../outside.ts';
 import { showIfEmpty } from './content-field.ts';
 import { setKbPrio } from './fields.ts';
 import { followImageKey, selectImage } from './images.ts';
-import { closeKbEditor } from './open.ts';
 import { kbAutosaveDebounced, kbAutosaveNow } from './save.ts';
 
 const FORGET_MS = 1500;
 
 /** Two clicks beside the card that come close together close it. */
-function followBackdrop(dialog: HTMLElement): void {
+function followBackdrop(dialog: HTMLElement, close: () => void): void {
   let _kbEdBackdropClicks = 0;
   let _kbEdBackdropT: Cancel | undefined;
   let pressed: EventTarget | null = null;
@@ -32,7 +26,7 @@ function followBackdrop(dialog: HTMLElement): void {
     if (target !== dialog || pressed !== dialog) return;
     _kbEdBackdropT?.();
     _kbEdBackdropClicks += 1;
-    if (_kbEdBackdropClicks === 2) return closeKbEditor();
+    if (_kbEdBackdropClicks === 2) return close();
     _kbEdBackdropT = outside.clock.after(FORGET_MS, () => {
       _kbEdBackdropClicks = 0;
     });
@@ -61,12 +55,12 @@ function focusTitle(): void {
   title.setSelectionRange(title.value.length, title.value.length);
 }
 
-function followDialogKey(dialog: HTMLElement, event: KeyboardEvent): void {
+function followDialogKey(dialog: HTMLElement, event: KeyboardEvent, close: () => void): void {
   if (event.isComposing || (event.key !== 'Escape' && event.key !== 'Tab')) return;
   event.preventDefault();
   // The next Escape is for what lies behind.
   event.stopPropagation();
-  if (event.key === 'Escape') closeKbEditor();
+  if (event.key === 'Escape') close();
   else if (event.target === $('kbAgentSearch') && !event.shiftKey) focusTitle();
   else moveFocus(dialog, event.shiftKey);
 }
@@ -132,11 +126,11 @@ function followWriting(dialog: HTMLElement, field: HTMLElement): void {
   followDrops(field, target);
 }
 
-export function listenToDialog(dialog: HTMLElement, isReadOnly: boolean): void {
+export function listenToDialog(dialog: HTMLElement, isReadOnly: boolean, close: () => void): void {
   const field = $('kbEdContent');
-  followBackdrop(dialog);
-  dialog.querySelector('.code-close')?.addEventListener('click', closeKbEditor);
-  dialog.addEventListener('keydown', (event) => followDialogKey(dialog, event));
+  followBackdrop(dialog, close);
+  dialog.querySelector('.code-close')?.addEventListener('click', close);
+  dialog.addEventListener('keydown', (event) => followDialogKey(dialog, event, close));
   // None of them reaches a chat.
   dialog.addEventListener('paste', (event) => event.stopPropagation());
   followReading(field, isReadOnly ? undefined : kbAutosaveNow);

@@ -1,5 +1,6 @@
 import { create, setText, t } from '../../../ui/page/index.ts';
-import { chipLabel, pulsePhase } from '../card/index.ts';
+import { pulsePhase } from '../card/run.ts';
+import { chipLabel } from '../card/texts.ts';
 import { outside } from '../outside.ts';
 import type { EmbedFace } from './source.ts';
 

@@ -1,7 +1,8 @@
 import { kbCardAnywhere } from '../../live/general.ts';
-import { kbRefreshRunIndicator, openPass } from '../card/index.ts';
+import { kbRefreshRunIndicator } from '../card/element.ts';
+import { openPass } from '../card/pass.ts';
 import { outside, session } from '../outside.ts';
-import { cardElements, isBoardShown } from '../view/index.ts';
+import { cardElements, isBoardShown } from '../view/shown.ts';
 import { kbSyncEmbeds } from './embed.ts';
 
 let isDue = false;

@@ -9,7 +9,8 @@ import { kbCardAnywhere } from '../../live/general.ts';
 import { priorityClass, priorityLabel } from '../../live/priorities.ts';
 import { keepCardTexts } from '../../live/texts.ts';
 import type { KanbanCard } from '../../records.ts';
-import { agentLabel, kbCardRealWs, SNIPPET_MAX, shownTitle, snippetOf } from '../card/index.ts';
+import { kbCardRealWs } from '../card/real-workspace.ts';
+import { agentLabel, SNIPPET_MAX, shownTitle, snippetOf } from '../card/texts.ts';
 import { session } from '../outside.ts';
 import { parseKbTaskText } from './task-text.ts';
 

@@ -1,5 +1,8 @@
-import { askConfirm, t } from '../../../ui/page/index.ts';
+// What stands between a wish of the user and its step.
+import { askConfirm, showToast, t } from '../../../ui/page/index.ts';
+import { kbIsAll } from '../../live/general.ts';
 import type { KanbanCard } from '../../records.ts';
+import { session } from '../outside.ts';
 
 /** A column or a board that is about to be deleted. */
 interface Holder {
@@ -33,4 +36,11 @@ export async function agreesToDelete({ called, cards, element }: Holder): Promis
     });
     if (answer !== 'yes') return false;
   }
+}
+
+/** Refuses a change of columns on the General board, with a notice: they belong to each board. */
+export function isRefusedOnGeneral(): boolean {
+  const isRefused = kbIsAll(session.live.KB);
+  if (isRefused) showToast(t('kbNotInAll'));
+  return isRefused;
 }

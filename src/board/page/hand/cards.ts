@@ -1,6 +1,7 @@
 // What the user does with cards: each step is saved and shown at once.
 import { attemptAsync } from '../../../base/answer.ts';
-import { cambiaLineaHecha, closeKbFilter, isNewestLine, isReviewed, kbFilterState } from '../../../chat/page/index.ts';
+import { closeKbFilter, kbFilterState } from '../../../chat/page/find/index.ts';
+import { cambiaLineaHecha, isNewestLine, isReviewed } from '../../../chat/page/index.ts';
 import { fillPlaceholder, showToast, t } from '../../../ui/page/index.ts';
 import { kb, kbCardAnywhere, kbIsAll } from '../../live/general.ts';
 import { doneLinesOf, openLines } from '../../operations/answers.ts';
@@ -8,11 +9,11 @@ import { addCard, duplicateCards, moveCardsToBoard, removeCards } from '../../op
 import { type Drop, dropCards } from '../../operations/drop.ts';
 import type { Board } from '../../records.ts';
 import { outside, session } from '../outside.ts';
-import { renderKanban } from '../view/index.ts';
+import { renderKanban } from '../view/paint.ts';
 import { startInlineTitle } from './inline/card-title.ts';
 import { endInlineEdit } from './inline/open.ts';
 import { clearKbSel, selection } from './selection.ts';
-import { keepingFocus } from './walk.ts';
+import { keepingFocus } from './stops.ts';
 
 export function saveAndShow(): void {
   session.saveKanban();

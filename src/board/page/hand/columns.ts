@@ -1,26 +1,19 @@
 // What the user does with columns: each step is saved and shown at once.
 import { showToast, t } from '../../../ui/page/index.ts';
 import { kbColTitle } from '../../live/columns.ts';
-import { kb, kbIsAll } from '../../live/general.ts';
+import { kb } from '../../live/general.ts';
 import { listOf } from '../../live/order.ts';
 import { addColumn, duplicateColumn, moveColumn, removeColumn, whyColumnStays } from '../../operations/columns.ts';
 import { hasColumn } from '../../operations/lists.ts';
 import type { KanbanCard } from '../../records.ts';
 import { outside, session } from '../outside.ts';
-import { renderKanban } from '../view/index.ts';
-import { agreesToDelete } from './agreement.ts';
+import { renderKanban } from '../view/paint.ts';
+import { agreesToDelete, isRefusedOnGeneral } from './agreement.ts';
 import { saveAndShow } from './cards.ts';
 import { columnElement } from './elements.ts';
 import { startColRename } from './inline/column-title.ts';
 import { selection } from './selection.ts';
-import { keepingFocus } from './walk.ts';
-
-/** Refuses a change of columns on the General board, with a notice: they belong to each board. */
-export function isRefusedOnGeneral(): boolean {
-  const isRefused = kbIsAll(session.live.KB);
-  if (isRefused) showToast(t('kbNotInAll'));
-  return isRefused;
-}
+import { keepingFocus } from './stops.ts';
 
 /** Adds a column after that one, or at the end. */
 export function kbAddCol(afterColId: string | null): void {

@@ -17,7 +17,7 @@ test('of several cards, those that are done are not done again, and a menu names
     await inside.evaluate(({ board }, general) => {
       const document = board.bootPorts.board();
       document.activeId = general ? '__all__' : (document.boards[0]?.id ?? '');
-      board.redrawBoardTexts();
+      board.repaintIfShown();
     }, general);
     await columnMenu('done');
     expect(await items()).toContain('Hacer todas estas tareas\nYa están hechas: repite una desde su menú');
@@ -55,7 +55,7 @@ test('General offers nothing for columns, and says where they can be changed', a
   expect(await resting()).toEqual([]);
   await inside.evaluate(({ board }) => {
     board.bootPorts.board().activeId = '__all__';
-    board.redrawBoardTexts();
+    board.repaintIfShown();
   });
   expect(await resting()).toEqual([
     'Duplicar columna',
@@ -76,7 +76,7 @@ test('Delete does not reach a chosen card that has gone to another board', async
     boards.push({ ...one, id: 'two', cards: { b: moved }, cardOrder: { waiting: ['b'] } });
     delete one.cards.b;
     one.cardOrder.waiting = ['a', 'c'];
-    board.redrawBoardTexts();
+    board.repaintIfShown();
   });
   await page.keyboard.press('Delete');
   expect(await places()).toMatch('Planificado: c |');

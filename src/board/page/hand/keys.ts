@@ -1,16 +1,18 @@
-import { isCommand, pasteState } from '../../../chat/page/index.ts';
-import { viewWithKeys } from '../../../conversations/page/index.ts';
+import { pasteState } from '../../../chat/page/index.ts';
+import { isCommand, viewWithKeys } from '../../../conversations/page/index.ts';
 import { showToast } from '../../../ui/page/index.ts';
 import { kb } from '../../live/general.ts';
-import { isFocusedByKey, kbEnRespuesta } from '../card/index.ts';
-import { closeKbEditor, openKbEditor } from '../editor/index.ts';
+import { isFocusedByKey, kbEnRespuesta } from '../card/reading.ts';
+import { closeKbEditor, openKbEditor } from '../editor/open.ts';
 import { outside, session } from '../outside.ts';
-import { hideKanban, isBoardShown, showKanban } from '../view/index.ts';
+import { isBoardShown } from '../view/shown.ts';
+import { hideKanban, showKanban } from '../view/start.ts';
 import { kbDeleteCards, kbDuplicateCards, kbQuickNewCard } from './cards.ts';
 import { isTyping } from './elements.ts';
 import { isForLostField } from './inline/lost-keys.ts';
 import { cardsToDelete, kbCardClick, selection, selectKbCol } from './selection.ts';
-import { type Arrow, carry, firstStop, stopOf, walk } from './walk.ts';
+import { stopOf } from './stops.ts';
+import { type Arrow, carry, firstStop, walk } from './walk.ts';
 
 type Action = (() => void) | undefined;
 

@@ -3,7 +3,7 @@ import { kb, kbCardAnywhere, kbIsAll } from '../../live/general.ts';
 import { listOf } from '../../live/order.ts';
 import { sortByWork } from '../../operations/work.ts';
 import { outside, session } from '../outside.ts';
-import { cardElements } from '../view/index.ts';
+import { cardElements } from '../view/shown.ts';
 import { counted } from './agreement.ts';
 import { kbCopiaReferencia, kbDeleteCards, kbDuplicateCards, kbMoveCardsToBoard, kbNewCardIn } from './cards.ts';
 import { kbAddCol, kbDeleteCol, kbDuplicateCol } from './columns.ts';

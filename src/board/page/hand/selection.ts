@@ -1,8 +1,9 @@
 import { kb } from '../../live/general.ts';
 import { chooseCard, type Selection } from '../../operations/selection.ts';
-import { kbEmpezoAqui, kbSueltaTextoDeRespuesta } from '../card/index.ts';
+import { kbEmpezoAqui } from '../card/press.ts';
+import { kbSueltaTextoDeRespuesta } from '../card/reading.ts';
 import { session } from '../outside.ts';
-import { cardElements } from '../view/index.ts';
+import { cardElements } from '../view/shown.ts';
 import { refreshDrag } from './drag/press.ts';
 import { columnElements, isOnShow } from './elements.ts';
 

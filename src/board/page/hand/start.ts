@@ -1,4 +1,4 @@
-import { isBoardShown } from '../view/index.ts';
+import { isBoardShown } from '../view/shown.ts';
 import { isTyping } from './elements.ts';
 import { expectKeys, forgetLostKeys } from './inline/lost-keys.ts';
 import { onBoardKey } from './keys.ts';

@@ -3,25 +3,18 @@ import { kb } from '../../live/general.ts';
 import { inBoardOrder } from '../../operations/lists.ts';
 import { placeInRow } from '../../operations/place.ts';
 import { session } from '../outside.ts';
-import { cardElements } from '../view/index.ts';
+import { cardElements } from '../view/shown.ts';
+import { isRefusedOnGeneral } from './agreement.ts';
 import { dropOnBoard } from './cards.ts';
-import { dropColumn, isRefusedOnGeneral } from './columns.ts';
-import { bodyOf, columnElements, isOnShow } from './elements.ts';
+import { dropColumn } from './columns.ts';
+import { columnElements, isOnShow } from './elements.ts';
 import { cardsFor } from './selection.ts';
+import { cardsIn, headOf } from './stops.ts';
 
 export interface Arrow {
   x: number;
   y: number;
 }
-
-const headOf = (column: Element | undefined) => column?.querySelector<HTMLElement>('.kb-col-head') ?? undefined;
-
-const cardsIn = (column: Element | undefined): HTMLElement[] =>
-  ([...(bodyOf(column)?.children ?? [])] as HTMLElement[]).filter(({ dataset }) => dataset.id).filter(isOnShow);
-
-/** What the focus rests on: a card or a column's head. */
-export const stopOf = (target: EventTarget | null): HTMLElement | undefined =>
-  (target instanceof Element && target.closest<HTMLElement>('#kbBoard :is(.kb-card, .kb-col-head)')) || undefined;
 
 /** Where the keyboard begins: the card that last had the focus. */
 export const firstStop = (): HTMLElement | undefined => {
@@ -76,20 +69,4 @@ export function carry(stop: HTMLElement, arrow: Arrow): void {
   const { id } = stop.dataset;
   if (id) carryCard(stop, id, arrow);
   else carryColumn(stop.closest<HTMLElement>('.kb-col')?.dataset.col ?? '', arrow);
-}
-
-/** The one itself, then those behind it, then those before it: who is nearest once it has gone. */
-function nearestTo<Item>(one: Item, all: readonly Item[]): Item[] {
-  const at = all.indexOf(one);
-  return at < 0 ? [] : [...all.slice(at), ...all.slice(0, at).reverse()];
-}
-
-/** Runs a step that may take away the card or the column with the focus. The next one then gets it. */
-export function keepingFocus(step: () => void): void {
-  const stop = stopOf(document.activeElement);
-  const columns = columnElements();
-  const column = columns.find((each) => stop && each.contains(stop));
-  const next = stop ? [...nearestTo(stop, cardsIn(column)), ...nearestTo(column, columns).map(headOf)] : [];
-  step();
-  if (!stop?.isConnected) next.find((each) => each?.isConnected)?.focus({ preventScroll: true });
 }

@@ -25,7 +25,7 @@ async function open(columns: Parameters<typeof putCards>[1]) {
             one.cardOrder[toColumn]?.unshift(id);
             card.column = toColumn;
           }
-          board.redrawBoardTexts();
+          board.repaintIfShown();
         },
         { id, fields, toColumn },
       ),
@@ -139,7 +139,7 @@ test('the wheel over an answer that fits scrolls its column, and Tab stops once 
     const document = board.bootPorts.board();
     document.boards = document.boards.map((one) => ({ ...one, id: 'other' }));
     document.activeId = 'other';
-    board.redrawBoardTexts();
+    board.repaintIfShown();
   });
   expect(await column.evaluate(({ scrollTop }) => scrollTop)).toBe(0);
 });
@@ -243,7 +243,7 @@ test('boards are added, named, chosen and deleted, but for the last one', async 
     const document = board.bootPorts.board();
     document.boards.splice(1, 1);
     document.activeId = document.boards[0]?.id ?? '';
-    board.redrawBoardTexts();
+    board.repaintIfShown();
   });
   await name.press('Enter');
   expect(await boards()).toEqual(['Tablero 1', 'Tablero']);

@@ -1,41 +1,13 @@
-// The boards: which is shown, its name, a new one, and the end of one.
-import { $, showToast, t } from '../../../ui/page/index.ts';
-import { KB_ALL_ID, kb, kbAllName, kbIsAll } from '../../live/general.ts';
+// The boards: which is shown, a new one, and the end of one.
+import { showToast, t } from '../../../ui/page/index.ts';
+import { KB_ALL_ID } from '../../live/general.ts';
 import { emptyBoard } from '../../live/normalize.ts';
 import type { Board } from '../../records.ts';
-import { agreesToDelete, clearKbSel } from '../hand/index.ts';
+import { agreesToDelete } from '../hand/agreement.ts';
+import { clearKbSel } from '../hand/selection.ts';
 import { outside, session } from '../outside.ts';
+import { nameField } from './board-name.ts';
 import { renderKanban } from './paint.ts';
-
-const nameField = () => $<HTMLInputElement>('kbBoardName');
-
-/** The board whose name the field holds. */
-let named: string | undefined;
-
-export function renderBoardName(): void {
-  const { KB } = session.live;
-  const field = nameField();
-  const { id, name } = kbIsAll(KB) ? { id: KB_ALL_ID, name: kbAllName() } : kb(KB);
-  // A repaint may come while the user types a name, which is for that board alone.
-  if (document.activeElement !== field || id !== named) field.value = name || t('kbDefaultBoard');
-  named = id;
-  field.readOnly = id === KB_ALL_ID;
-}
-
-export function renameBoard(): void {
-  const { KB } = session.live;
-  const field = nameField();
-  if (!kbIsAll(KB)) {
-    kb(KB).name = field.value.trim() || t('kbDefaultBoard');
-    session.saveKanban();
-  }
-  field.value = kb(KB).name;
-}
-
-/** Keeps a name that is still being typed when the page ends. */
-export function keepBoardName(): void {
-  if (document.activeElement === nameField()) renameBoard();
-}
 
 export function switchBoard(id: string): void {
   const { KB } = session.live;

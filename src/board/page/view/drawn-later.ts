@@ -1,7 +1,8 @@
 // The cards far down a column. They are drawn right after the board has come up, a few at a time.
 import { kbCardAnywhere } from '../../live/general.ts';
 import type { KanbanCard } from '../../records.ts';
-import { emptyCardEl, openPass, paintCard } from '../card/index.ts';
+import { emptyCardEl, paintCard } from '../card/element.ts';
+import { openPass } from '../card/pass.ts';
 import { outside, session } from '../outside.ts';
 
 const SLICE = 8;

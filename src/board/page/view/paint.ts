@@ -1,26 +1,25 @@
 import { attempt } from '../../../base/answer.ts';
-import { applyKbFilter, kbFilterState } from '../../../chat/page/index.ts';
-import { $, arrange, isShown } from '../../../ui/page/index.ts';
+import { applyKbFilter, kbFilterState } from '../../../chat/page/find/index.ts';
+import { $, arrange } from '../../../ui/page/index.ts';
 import { kb } from '../../live/general.ts';
 import { kbAparcadasEnSuSitio } from '../../live/parking.ts';
 import type { Board, KanbanCard } from '../../records.ts';
-import { kbCardEl, openPass, type Pass, paintCard } from '../card/index.ts';
-import { kbSyncEmbeds } from '../embeds/index.ts';
-import { commitInlineEdits, paintKbSelection } from '../hand/index.ts';
+import { kbCardEl, paintCard } from '../card/element.ts';
+import { openPass, type Pass } from '../card/pass.ts';
+import { kbSyncEmbeds } from '../embeds/embed.ts';
+import { paintKbSelection } from '../hand/selection.ts';
 import { outside, session } from '../outside.ts';
-import { renderBoardName } from './boards.ts';
+import { renderBoardName } from './board-name.ts';
 import { columnElement, paintColumn, type ShownColumn } from './columns.ts';
 import { drawLater, isDrawnLater } from './drawn-later.ts';
+import { cardElements, isBoardShown, noteCards } from './shown.ts';
 import { keepTabStop } from './tab-stop.ts';
 
 /** The most cards of a column that a high window shows. */
 const IN_VIEW = 40;
 
-/** What is on the board, by the ids of columns and cards. */
+/** The columns on the board, by their ids. */
 let columns = new Map<string, ShownColumn>();
-let cards = new Map<string, HTMLElement>();
-
-export const cardElements = (): ReadonlyMap<string, HTMLElement> => cards;
 
 /** The board that stands there. Columns of one name are the same elements on every board. */
 let painted = '';
@@ -31,7 +30,7 @@ function cardsOf({ cardOrder, cards }: Board, colId: string): KanbanCard[] {
 
 /** The element of a card, up to date. `at`: its place in the column. */
 function elementFor(card: KanbanCard, at: number, pass: Pass): HTMLElement {
-  const shown = cards.get(card.id);
+  const shown = cardElements().get(card.id);
   const isInView = at < IN_VIEW;
   if (!shown) return isInView ? kbCardEl(card, pass) : drawLater(card);
   // While its title is being typed it stays as it is.
@@ -54,8 +53,8 @@ function paintBoard(board: Board): void {
     });
     return { id: column.id, shown, elements };
   });
-  for (const [cardId, element] of cards) if (!nextCards.has(cardId)) element.remove();
-  cards = nextCards;
+  for (const [cardId, element] of cardElements()) if (!nextCards.has(cardId)) element.remove();
+  noteCards(nextCards);
 
   for (const { shown, elements } of next) arrange(shown.body, elements);
   const nextColumns = new Map(next.map(({ id, shown }) => [id, shown]));
@@ -73,12 +72,16 @@ function paintBoard(board: Board): void {
   keepTabStop(grid);
 }
 
-/** Whether the board is shown, also under an open card. */
-export const isBoardShown = () => isShown($('kanbanView'));
+/** Keeps what is being typed on the board. Given at the start, because an end of the typing repaints the board. */
+let keepTyped: () => void;
+
+export function keepTypedBy(keep: typeof keepTyped): void {
+  keepTyped = keep;
+}
 
 function paint(): void {
   attempt(() => kbAparcadasEnSuSitio(session.live.KB, outside.clock));
-  attempt(commitInlineEdits);
+  attempt(keepTyped);
   // What that has saved is part of this repaint.
   isOutdated = false;
   outside.cards.inOnePass(() => {

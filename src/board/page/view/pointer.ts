@@ -1,30 +1,15 @@
 // What the pointer does on the board. The board listens for all of its cards; each control of a card keeps what is meant
 // for it.
 import { $ } from '../../../ui/page/index.ts';
-import {
-  clickAnswer,
-  doubleClickAnswer,
-  kbSueltaTextoDeRespuesta,
-  keyInAnswer,
-  noteFocus,
-  noteInput,
-  openAgent,
-  playCard,
-  pressAnswer,
-} from '../card/index.ts';
-import { openKbEditor } from '../editor/index.ts';
-import {
-  kbCardClick,
-  kbColDragStart,
-  kbDragStart,
-  openKbBoardMenu,
-  openKbCardMenu,
-  openKbColMenu,
-  paintKbSelection,
-  selection,
-  selectKbCol,
-} from '../hand/index.ts';
-import { isBoardShown } from './paint.ts';
+import { clickAnswer, doubleClickAnswer, keyInAnswer, pressAnswer } from '../card/answer-events.ts';
+import { openAgent, playCard } from '../card/controls.ts';
+import { kbSueltaTextoDeRespuesta, noteFocus, noteInput } from '../card/reading.ts';
+import { openKbEditor } from '../editor/open.ts';
+import { kbDragStart } from '../hand/drag/card.ts';
+import { kbColDragStart } from '../hand/drag/column.ts';
+import { openKbBoardMenu, openKbCardMenu, openKbColMenu } from '../hand/menus.ts';
+import { kbCardClick, paintKbSelection, selection, selectKbCol } from '../hand/selection.ts';
+import { isBoardShown } from './shown.ts';
 import { keepTabStop, moveTabStop } from './tab-stop.ts';
 
 /** What the pointer may meet: parts of a card with a meaning of their own, the card itself, and what lies around it. */

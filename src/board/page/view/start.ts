@@ -1,11 +1,11 @@
 import { attemptAsync } from '../../../base/answer.ts';
-import { closeKbFilter, openKbBoardFilter } from '../../../chat/page/index.ts';
+import { closeKbFilter, openKbBoardFilter } from '../../../chat/page/find/index.ts';
 import { addView, areChatsInFront, hideView, scrollAllToBottom, showView } from '../../../conversations/page/index.ts';
 import { $ } from '../../../ui/page/index.ts';
-import { closeProjectsMenu } from '../editor/index.ts';
+import { closeProjectsMenu } from '../editor/templates-menu.ts';
 import { answerLines } from '../outside.ts';
 import { undoOnBoard } from '../undo.ts';
-import { renameBoard } from './boards.ts';
+import { renameBoard } from './board-name.ts';
 import { closeBoardsMenu, startBoardsMenu } from './boards-menu.ts';
 import { renderKanban } from './paint.ts';
 import { followPointer } from './pointer.ts';

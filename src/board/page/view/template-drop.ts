@@ -1,6 +1,7 @@
 import { $ } from '../../../ui/page/index.ts';
-import { closeProjectsMenu, kbInstantiateTemplate, TEMPLATE } from '../editor/index.ts';
-import { markHot } from '../hand/index.ts';
+import { kbInstantiateTemplate } from '../editor/templates.ts';
+import { closeProjectsMenu, TEMPLATE } from '../editor/templates-menu.ts';
+import { markHot } from '../hand/elements.ts';
 
 const columnAt = ({ target }: Event) => (target instanceof Element ? target.closest<HTMLElement>('.kb-col') : null);
 

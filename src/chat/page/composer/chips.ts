@@ -1,8 +1,8 @@
-import { type ChatPanel, noteDraft } from '../../../conversations/page/index.ts';
+import { type ChatPanel, noteDraft } from '../../../conversations/page/panels/index.ts';
 import { create, setShown } from '../../../ui/page/index.ts';
 import { isImageName } from '../../image-names.ts';
 import type { Attachment } from '../../records.ts';
-import { openAttachment, thumbnailOf } from '../messages/index.ts';
+import { openAttachment, thumbnailOf } from '../messages/attachments.ts';
 
 /** The chips on screen. One that stays is not built again: its picture would be read again, and may be megabytes. */
 const drawn = new WeakMap<ChatPanel, Map<Attachment, HTMLElement>>();

@@ -1,5 +1,5 @@
 import { type Answer, attemptAsync } from '../../../base/answer.ts';
-import { allLivePanels, type ChatPanel, keepDraftFor } from '../../../conversations/page/index.ts';
+import { allLivePanels, type ChatPanel, keepDraftFor } from '../../../conversations/page/panels/index.ts';
 import { showSentence, t } from '../../../ui/page/index.ts';
 import { isImageName } from '../../image-names.ts';
 import type { Attachment } from '../../records.ts';

@@ -1,6 +1,6 @@
 // The button that sends a message, and stops the chat's turn while one runs.
 import { attempt, attemptAsync } from '../../../base/answer.ts';
-import { abortTurn, type ChatPanel, hostOf, sueltaModeloDeTarjeta } from '../../../conversations/page/index.ts';
+import { abortTurn, type ChatPanel, hostOf } from '../../../conversations/page/panels/index.ts';
 import { showToast } from '../../../ui/page/index.ts';
 import { STOP_NOT_SAVED, STOPPED_BY_USER } from '../../endings.ts';
 import { outside } from '../outside.ts';
@@ -41,7 +41,6 @@ export function setPanelBusy(panel: ChatPanel, busy: boolean): void {
     panel._tokenResetAt = 0;
   } else {
     endPctOf(panel);
-    sueltaModeloDeTarjeta(panel);
   }
   paintSendBtn(panel.sendBtn, busy);
   refreshOverview();

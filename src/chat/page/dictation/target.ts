@@ -1,4 +1,4 @@
-import { chatInFront } from '../keys/front.ts';
+import { chatInFront } from '../../../conversations/page/panels/index.ts';
 
 export type PlainField = HTMLInputElement | HTMLTextAreaElement;
 

@@ -103,7 +103,7 @@ test('of a message that is not drawn, just what it will show counts', async () =
   const queries = ['aguja', ' ', ':', '—', 'a'];
   await load(0, 'b', kinds);
   const drawn = await inside.evaluate(
-    ({ chat }, [{ messages }, queries]) => queries.map((query) => chat.highlightFind(messages, query).length),
+    ({ find }, [{ messages }, queries]) => queries.map((query) => find.highlightFind(messages, query).length),
     [panel, queries] as const,
   );
   await load(0, 'c', [...kinds, ...talk(...Array.from({ length: 90 }, () => '.'))]);
@@ -134,9 +134,9 @@ test('right after a switch of workspace, messages out of view count; a chat left
   const texts = filler(30).with(0, 'aguja uno').with(29, 'aguja dos');
   const { page, inside, panel, enter, reads, current } = await finding(texts, { spaces: TWO_SPACES });
   await enter('w2');
-  await inside.evaluate(({ workspaces, chat }, panel) => {
+  await inside.evaluate(({ find, workspaces }, panel) => {
     workspaces.openWorkspace('w1');
-    chat.findInPanel(panel, 'aguja');
+    find.findInPanel(panel, 'aguja');
   }, panel);
   await reads('1/2');
   expect(await current()).toBe('aguja uno');
@@ -181,9 +181,9 @@ test('the count follows a chat that goes on, and the view stays on the match', a
   await reads('2/3');
   expect([await current(), await top()]).toEqual(['aguja dos', before]);
 
-  await inside.evaluate(({ chat, conversations }, panel) => {
+  await inside.evaluate(({ conversations, find }, panel) => {
     conversations.renderConversation(panel, panel.history);
-    chat.gotoHit(-1);
+    find.gotoHit(-1);
   }, panel);
   await reads('1/3');
   expect(await current()).toBe('aguja uno');

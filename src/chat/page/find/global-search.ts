@@ -5,6 +5,7 @@ import { $, closeModal, create, onBackdropClick, openModal, walkWithArrows } fro
 import { NO_MATCHES } from '../../find-text.ts';
 import { outside } from '../outside.ts';
 import { searchField } from './bar-parts.ts';
+import { findInPanel } from './find-bar.ts';
 
 const LABEL = 'Buscar en todos los chats';
 
@@ -24,7 +25,9 @@ function rowOf(hit: Record<string, unknown>, query: string): HTMLElement {
   );
   row.addEventListener('click', () => {
     close();
-    void openConvFromSearch({ id: textOf(hit.id), folder: textOf(hit.folder) || null }, query);
+    void openConvFromSearch({ id: textOf(hit.id), folder: textOf(hit.folder) || null }, (panel) =>
+      findInPanel(panel, query),
+    );
   });
   return row;
 }

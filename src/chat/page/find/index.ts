@@ -1,6 +1,7 @@
+// Finding words: in one chat, on the board, and in all chats.
 export { applyKbFilter, closeKbFilter, kbFilterState, openKbBoardFilter } from './board-filter.ts';
-export { closeFind, ensureFindBar, findInPanel, gotoHit, openFindInAgent, openFindInKbCard } from './find-bar.ts';
+export { findInPanel, gotoHit, openFindInAgent, openFindInKbCard } from './find-bar.ts';
 export { openGlobalSearch } from './global-search.ts';
 export { startFind } from './keys.ts';
 export { clearFindHighlights, htmlWithoutFindMarks } from './marks.ts';
-export { findState, highlightFind } from './search.ts';
+export { highlightFind } from './search.ts';

@@ -1,8 +1,6 @@
-import { viewWithKeys } from '../../../conversations/page/index.ts';
+import { chatView, isCommand, viewWithKeys } from '../../../conversations/page/index.ts';
 import { isShown } from '../../../ui/page/index.ts';
-import { isCommand } from '../keys/front.ts';
 import { outside } from '../outside.ts';
-import { chatView } from '../view.ts';
 import { isBarShown } from './bar-parts.ts';
 import { closeKbFilter } from './board-filter.ts';
 import { closeFind } from './find-bar.ts';

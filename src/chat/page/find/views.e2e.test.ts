@@ -10,12 +10,12 @@ const hit = (id: string, more = {}) => ({ id, title: id, folder: '/data/uno', sn
 
 async function inManagerView() {
   const opened = await open();
-  await opened.inside.evaluate(({ chat, conversations: { addView, showView } }) => {
+  await opened.inside.evaluate(({ find, conversations: { addView, showView } }) => {
     addView({
       name: 'zuv',
       level: 'ground',
       element: () => document.createElement('div'),
-      find: chat.openGlobalSearch,
+      find: find.openGlobalSearch,
     });
     showView('zuv');
   });
@@ -71,7 +71,7 @@ test('of two chats that are opened in quick succession, the later one stays', as
 
 test("the manager's chat is searched while its view is shown", async () => {
   const { page, inside } = await open();
-  const manager = await inside.evaluateHandle(({ chat, conversations, ui }) => {
+  const manager = await inside.evaluateHandle(({ chat, conversations, find, ui }) => {
     const messages = document.body.appendChild(ui.create('div', { className: 'messages' }));
     const panel = { messages, input: ui.create('textarea'), stick: true } as unknown as ChatPanel;
     const history = () => [{ role: 'user' as const, content: 'dedal', _hidden: true }];
@@ -84,7 +84,7 @@ test("the manager's chat is searched while its view is shown", async () => {
     });
     conversations.showView('zuv');
     chat.addMsg(panel, 'assistant', 'aguja y aguja');
-    chat.openFindInAgent();
+    find.openFindInAgent();
     return messages;
   });
   await page.fill('#findInput', 'dedal');
@@ -98,12 +98,12 @@ test("the manager's chat is searched while its view is shown", async () => {
 
 test('one Escape closes one thing, and reaches nobody else', async () => {
   const { page, inside } = await open();
-  const heard = await inside.evaluateHandle(({ chat }) => {
+  const heard = await inside.evaluateHandle(({ find }) => {
     const keys: string[] = [];
     document.addEventListener('keydown', ({ key }) => keys.push(key));
-    chat.openKbBoardFilter();
-    chat.openFindInAgent();
-    chat.openGlobalSearch();
+    find.openKbBoardFilter();
+    find.openFindInAgent();
+    find.openGlobalSearch();
     return keys;
   });
   for (const left of [['kbFilterBar', 'findBar'], ['kbFilterBar'], [], []]) {
@@ -118,14 +118,14 @@ test('the key opens nothing with other modifiers, behind a dialog or on the sign
   for (const key of ['Control+Shift+f', 'Control+Alt+f']) await page.keyboard.press(key);
   await inside.evaluate(({ ui }) => ui.showBusy('…'));
   await page.keyboard.press('Control+f');
-  await inside.evaluate(({ ui, chat }) => [ui.hideBusy(), ui.hide(chat.chatView())]);
+  await inside.evaluate(({ ui, conversations }) => [ui.hideBusy(), ui.hide(conversations.chatView())]);
   await page.keyboard.press('Control+f');
   expect(await page.locator('#findBar').count()).toBe(0);
 });
 
 test('the board is filtered by title and text, and a card is read again only after it changed', async () => {
   const { page, inside } = await open();
-  const board = await inside.evaluateHandle(({ app, chat, conversations, ui }) => {
+  const board = await inside.evaluateHandle(({ app, conversations, find, ui }) => {
     const cards = [
       { id: '1', title: 'Pan', content: '<b>Harina</b>', updatedAt: 1 },
       { id: '2', title: 'Harina', content: '' },
@@ -138,7 +138,7 @@ test('the board is filtered by title and text, and a card is read again only aft
       name: 'board',
       level: 'board',
       element: () => document.createElement('div'),
-      find: chat.openKbBoardFilter,
+      find: find.openKbBoardFilter,
     });
     conversations.showView('board');
     for (const id of '1234') document.body.appendChild(ui.create('div', { className: 'kb-card' }, id)).dataset.id = id;
@@ -149,7 +149,7 @@ test('the board is filtered by title and text, and a card is read again only aft
   await page.keyboard.type(' HARINA');
   expect([await shown(), await board.evaluate(({ read }) => read.length)]).toEqual(['12', 3]);
   await board.evaluate(({ cards }) => Object.assign(cards[0] ?? {}, { content: '<b>Azúcar</b>', updatedAt: 2 }));
-  await inside.evaluate(({ chat }) => chat.applyKbFilter());
+  await inside.evaluate(({ find }) => find.applyKbFilter());
   await page.keyboard.press('Control+f');
   expect([await shown(), await page.inputValue('#kbFilterInput')]).toEqual(['2', 'harina']);
   await page.click('#kbFilterClose');
@@ -159,22 +159,22 @@ test('the board is filtered by title and text, and a card is read again only aft
 test('marks in a card reach neither its save nor what is typed into it', async () => {
   const { page, inside } = await open();
   const innerHTML = '<p>una aguja <mark>fina</mark></p><p hidden="">aguja</p><p>aguja</p>';
-  const content = await inside.evaluateHandle(({ chat, conversations, ui }, innerHTML) => {
+  const content = await inside.evaluateHandle(({ conversations, find, ui }, innerHTML) => {
     conversations.addView({
       name: 'card',
       level: 'card',
       element: () => document.createElement('div'),
-      find: chat.openFindInKbCard,
+      find: find.openFindInKbCard,
     });
     conversations.showView('card');
     return document.body.appendChild(ui.create('div', { id: 'kbEdContent', contentEditable: 'true', innerHTML }));
   }, innerHTML);
   const counter = () => page.textContent('#findCount');
-  expect(await inside.evaluate(({ chat }, content) => chat.highlightFind(content, 'A').length, content)).toBe(6);
+  expect(await inside.evaluate(({ find }, content) => find.highlightFind(content, 'A').length, content)).toBe(6);
   await page.keyboard.press('Control+f');
   await page.keyboard.type('aguja');
   await expect.poll(counter).toBe('1/2');
-  expect(await inside.evaluate(({ chat }, content) => chat.htmlWithoutFindMarks(content), content)).toBe(innerHTML);
+  expect(await inside.evaluate(({ find }, content) => find.htmlWithoutFindMarks(content), content)).toBe(innerHTML);
 
   await page.locator('.find-hit.current').evaluate((mark) => getSelection()?.collapse(mark.firstChild, 2));
   await page.keyboard.type('--');

@@ -1,11 +1,10 @@
 // Copy, cut and paste in fields, through the main process's clipboard, and what "select all" means.
 import { attemptAsync } from '../../../base/answer.ts';
-import { allPanels } from '../../../conversations/page/index.ts';
+import { allPanels, hasCommandKey } from '../../../conversations/page/index.ts';
 import { hexColour } from '../../../settings/look/values.ts';
-import { pasteState } from '../composer/index.ts';
+import { pasteState } from '../composer/paste.ts';
 import { outside } from '../outside.ts';
 import { type Field, isTextField, markOf, removeMarked, writeAtMark } from './field-edits.ts';
-import { hasCommandKey } from './front.ts';
 
 type Action = (() => unknown) | undefined;
 

@@ -1,5 +1,12 @@
-import { chatState, jumpToEnd, jumpToStart, ownPanels, pinIfFollowing } from '../../../conversations/page/index.ts';
-import { chatInFront, hasCommandKey } from './front.ts';
+import {
+  chatInFront,
+  chatState,
+  hasCommandKey,
+  jumpToEnd,
+  jumpToStart,
+  ownPanels,
+  pinIfFollowing,
+} from '../../../conversations/page/index.ts';
 
 export function jumpByKey(event: KeyboardEvent): void {
   const { key, shiftKey, altKey } = event;

@@ -1,4 +1,2 @@
-export { snapStickyToBottom } from './ends.ts';
-export { areChatsWithinReach, chatsHaveKeys, isCommand } from './front.ts';
+// What keys do in the chat view: zoom, clipboard, jumps, and the way from control to control.
 export { startChatKeys } from './start.ts';
-export { applyChatZoom, chatZoomTarget } from './zoom.ts';

@@ -1,12 +1,22 @@
 // The keys of the chat view. Each press is offered to all of them.
-import { addView, CHATS, chatState, focusPanel, requestClose, runUndo } from '../../../conversations/page/index.ts';
+import {
+  addView,
+  areChatsWithinReach,
+  CHATS,
+  chatInFront,
+  chatState,
+  chatViewHasKeys,
+  focusPanel,
+  isCommand,
+  requestClose,
+  runUndo,
+} from '../../../conversations/page/index.ts';
 import { focusNextControl, isPopupOpen } from '../../../ui/page/index.ts';
-import { pasteState, pasteWithoutEvent } from '../composer/index.ts';
-import { openFindInAgent } from '../find/index.ts';
+import { pasteState, pasteWithoutEvent } from '../composer/paste.ts';
+import { openFindInAgent } from '../find/find-bar.ts';
 import { outside } from '../outside.ts';
 import { useClipboardByKey } from './clipboard.ts';
 import { jumpByKey, snapStickyToBottom } from './ends.ts';
-import { areChatsWithinReach, chatInFront, chatViewHasKeys, isCommand } from './front.ts';
 import { hideZoomBadge, zoomByKey } from './zoom.ts';
 
 /** Adds the chats of a workspace, as the view that the others cover or take the place of. */

@@ -1,6 +1,11 @@
-import { areChatsInFront, type ChatPanel, keepingPlace } from '../../../conversations/page/index.ts';
+import {
+  areChatsInFront,
+  type ChatPanel,
+  chatInFront,
+  hasCommandKey,
+  keepingPlace,
+} from '../../../conversations/page/index.ts';
 import { create, hide, show } from '../../../ui/page/index.ts';
-import { chatInFront, hasCommandKey } from './front.ts';
 import { zoomStepOf } from './zoom-step.ts';
 
 const TEXT_SIZE = 16;

@@ -1,7 +1,13 @@
 import { attempt, attemptAsync, messageOf } from '../../../base/answer.ts';
-import { allPanels, hostOf, ownPanels, panelRunFolder } from '../../../conversations/page/index.ts';
+import {
+  activeWs,
+  allPanels,
+  hostOf,
+  ownPanels,
+  panelRunFolder,
+  startState,
+} from '../../../conversations/page/panels/index.ts';
 import { showSentence } from '../../../ui/page/index.ts';
-import { activeWs, startState } from '../../../workspaces/page/index.ts';
 import { pathOfFileAddress } from '../../markdown/index.ts';
 import { outside } from '../outside.ts';
 

@@ -3,7 +3,7 @@ import { fileUrl } from '../../../base/paths.ts';
 import { create } from '../../../ui/page/index.ts';
 import { isImageName } from '../../image-names.ts';
 import type { Attachment } from '../../records.ts';
-import { openLocalLink } from '../links/index.ts';
+import { openLocalLink } from '../links/local-links.ts';
 import { outside } from '../outside.ts';
 import { showPreview } from './preview.ts';
 

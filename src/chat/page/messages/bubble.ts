@@ -2,7 +2,7 @@
 import { attempt } from '../../../base/answer.ts';
 import { recordsOf, textOf } from '../../../base/json.ts';
 import { COMPACT_MARKER, errorIn } from '../../../conversations/index-entry.ts';
-import { type ChatPanel, followEnd, resumeFollowing } from '../../../conversations/page/index.ts';
+import { type ChatPanel, followEnd, resumeFollowing } from '../../../conversations/page/panels/index.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
 import { textoPintable } from '../../../outcome/paintable.ts';
 import { create, t } from '../../../ui/page/index.ts';

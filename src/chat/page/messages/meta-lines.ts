@@ -1,4 +1,4 @@
-import type { ChatPanel } from '../../../conversations/page/index.ts';
+import type { ChatPanel } from '../../../conversations/page/panels/index.ts';
 import { create } from '../../../ui/page/index.ts';
 import { fmtWorked, metaText, skillsText } from '../../meta-text.ts';
 

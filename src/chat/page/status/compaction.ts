@@ -7,8 +7,9 @@ import {
   hostOf,
   liveChats,
   resumeFollowing,
-} from '../../../conversations/page/index.ts';
-import { addMsg, antesDeLaCola } from '../messages/index.ts';
+} from '../../../conversations/page/panels/index.ts';
+import { addMsg } from '../messages/bubble.ts';
+import { antesDeLaCola } from '../messages/placement.ts';
 
 const NOTE =
   ' [The app auto-compacted older history here — a summary now replaces old messages. Review the full history/context if needed.]';

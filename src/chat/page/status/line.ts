@@ -1,9 +1,9 @@
 import { modelDisplayName } from '../../../accounts/page/index.ts';
 import { attempt } from '../../../base/answer.ts';
-import { type ChatPanel, convOf, followEnd } from '../../../conversations/page/index.ts';
+import { type ChatPanel, convOf, followEnd } from '../../../conversations/page/panels/index.ts';
 import { PLAN_LARGO } from '../../../plans/index.ts';
 import { create } from '../../../ui/page/index.ts';
-import { antesDeLaCola } from '../messages/index.ts';
+import { antesDeLaCola } from '../messages/placement.ts';
 import { modelsStrOf, setStatusModels, statusMarkup, writePart } from './markup.ts';
 import { runningKeyOf } from './percent.ts';
 import { isPctRunning, startPctRun, startWordCycle, stopStatusTimers } from './timers.ts';

@@ -1,6 +1,6 @@
 // The contents of a status line.
 import { appModel, modelDisplayName } from '../../../accounts/page/index.ts';
-import { allPanels, followEnd } from '../../../conversations/page/index.ts';
+import { allPanels, followEnd } from '../../../conversations/page/panels/index.ts';
 import { sinMarcas } from '../../../outcome/marks.ts';
 import { create, setShown } from '../../../ui/page/index.ts';
 import { modelsLine, STATUS_WORDS } from '../../progress/words.ts';

@@ -1,7 +1,7 @@
 // What a running turn tells of itself, in its chat's status line.
 import { attempt } from '../../../base/answer.ts';
 import type { TurnNews } from '../../../conversations/live/host.ts';
-import type { ChatPanel } from '../../../conversations/page/index.ts';
+import type { ChatPanel } from '../../../conversations/page/panels/index.ts';
 import { outside } from '../outside.ts';
 import { showStatus } from './line.ts';
 import { setStatusSummary } from './markup.ts';

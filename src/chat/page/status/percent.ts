@@ -1,6 +1,6 @@
 import { randomBase36 } from '../../../base/ids.ts';
 import { textOf } from '../../../base/json.ts';
-import { type ChatPanel, hostOf } from '../../../conversations/page/index.ts';
+import { type ChatPanel, hostOf } from '../../../conversations/page/panels/index.ts';
 import { createEstimates, type Estimates } from '../../progress/estimates.ts';
 import { outside } from '../outside.ts';
 

@@ -1,10 +1,10 @@
 // The line of a chat whose task rests between two tries, or whose turn has not begun. It stands still but for the minutes.
 import type { Cancel } from '../../../base/clock.ts';
-import { type ChatPanel, followEnd } from '../../../conversations/page/index.ts';
+import { type ChatPanel, followEnd } from '../../../conversations/page/panels/index.ts';
 import { esperaPropia } from '../../../conversations/unanswered.ts';
 import { create } from '../../../ui/page/index.ts';
 import { nextTryHolds, nextTryText } from '../../progress/next-try.ts';
-import { antesDeLaCola } from '../messages/index.ts';
+import { antesDeLaCola } from '../messages/placement.ts';
 import { outside } from '../outside.ts';
 import { clearStatus, isResting } from './line.ts';
 import { writePart } from './markup.ts';

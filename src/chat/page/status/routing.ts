@@ -3,7 +3,7 @@ import { appModel, providerOf } from '../../../accounts/page/index.ts';
 import type { ModelId } from '../../../accounts/records.ts';
 import { attempt } from '../../../base/answer.ts';
 import { numberOf, textOf } from '../../../base/json.ts';
-import { type ChatPanel, convOf, hostOf } from '../../../conversations/page/index.ts';
+import { type ChatPanel, convOf, hostOf } from '../../../conversations/page/panels/index.ts';
 import type { ProgressEvent } from '../../../turns/records.ts';
 import { houseFirst } from '../../progress/model-order.ts';
 import { outside } from '../outside.ts';

@@ -1,6 +1,6 @@
 // What moves by itself in a status line.
 import type { Cancel } from '../../../base/clock.ts';
-import type { ChatPanel } from '../../../conversations/page/index.ts';
+import type { ChatPanel } from '../../../conversations/page/panels/index.ts';
 import { STATUS_WORDS, STOPPING } from '../../progress/words.ts';
 import { outside } from '../outside.ts';
 import { writePart } from './markup.ts';

@@ -1,11 +1,12 @@
 import { onMac } from '../../../shell/page/index.ts';
 import { kbCtxMenu, type MenuItem, t } from '../../../ui/page/index.ts';
-import { workspaceState } from '../../../workspaces/page/index.ts';
-import { isHalfPanel, resetSizes, setHalfView } from '../grid/index.ts';
-import { openModelChooser } from '../model/index.ts';
-import { outside } from '../outside.ts';
-import type { ChatPanel } from '../panel.ts';
-import { chatState } from '../state.ts';
+import { isHalfPanel } from '../grid/half-state.ts';
+import { resetSizes, setHalfView } from '../grid/layout.ts';
+import { openModelChooser } from '../model/choice.ts';
+import { outside } from '../panels/outside.ts';
+import type { ChatPanel } from '../panels/panel.ts';
+import { chatState } from '../panels/state.ts';
+import { workspaceState } from '../panels/workspaces.ts';
 import { closeHistory } from './history.ts';
 import { createWorkspaceFromSelection, moverAOtroEspacio, nameOfWorkspace } from './move.ts';
 import { renamePanel } from './rename.ts';

@@ -3,7 +3,7 @@
 import { $, create, fromTemplate, isShown, setShown, t } from '../../../ui/page/index.ts';
 import { listChats, titleOf } from '../../actions/listing.ts';
 import type { ConversationIndexEntry } from '../../records.ts';
-import { isSharedChat } from '../chat-index.ts';
+import { isSharedChat } from '../panels/chat-index.ts';
 import { convsInHistoryScope } from './scope.ts';
 
 const SLICE = 30;

@@ -10,11 +10,10 @@ import {
   t,
   walkWithArrows,
 } from '../../../ui/page/index.ts';
-import { muestraEnPanel } from '../../../workspaces/page/index.ts';
 import { titleOf } from '../../actions/listing.ts';
-import { convOf } from '../chat-index.ts';
-import { outside } from '../outside.ts';
-import { chatState } from '../state.ts';
+import { convOf } from '../panels/chat-index.ts';
+import { outside } from '../panels/outside.ts';
+import { chatState } from '../panels/state.ts';
 import {
   buildHistory,
   drawMoreNearEnd,
@@ -68,7 +67,7 @@ function openListed(convId: string): void {
   const chat = convOf(convId);
   if (!chat) return;
   const home = homeOf(chat);
-  if (home) muestraEnPanel(home.id);
+  if (home) outside.workspaces.muestraEnPanel(home.id);
   void openConvFromSearch(chat);
 }
 

@@ -1,16 +1,15 @@
 import { pause } from '../../../base/clock.ts';
-import { findInPanel } from '../../../chat/page/index.ts';
-import { openWorkspace, workspaceState } from '../../../workspaces/page/index.ts';
 import { livesIn } from '../../actions/listing.ts';
 import type { ConversationIndexEntry } from '../../records.ts';
 import { waits } from '../../waits.ts';
-import { convOf } from '../chat-index.ts';
-import { focusPanel, spotlightPanel } from '../grid/index.ts';
-import { allLivePanels, holdsChat } from '../live-panels.ts';
-import { outside } from '../outside.ts';
-import type { ChatPanel } from '../panel.ts';
-import { loadConversation, panelForChat } from '../record/index.ts';
-import { chatState } from '../state.ts';
+import { focusPanel, spotlightPanel } from '../grid/selection.ts';
+import { convOf } from '../panels/chat-index.ts';
+import { allLivePanels, holdsChat } from '../panels/live-panels.ts';
+import { outside } from '../panels/outside.ts';
+import type { ChatPanel } from '../panels/panel.ts';
+import { chatState } from '../panels/state.ts';
+import { workspaceState } from '../panels/workspaces.ts';
+import { loadConversation, panelForChat } from '../record/load.ts';
 
 /** Counts the chats that were opened: one that still waits for its workspace, or its find, gives way to the next. */
 let openings = 0;
@@ -22,18 +21,23 @@ export function panelHolding(convId: string | null): ChatPanel | undefined {
   return convId ? chatState.panels.find((panel) => holdsChat(panel, convId)) : undefined;
 }
 
-async function findOnceLoaded(panel: ChatPanel, convId: string, query: string, opening: number): Promise<void> {
+async function onceLoaded(panel: ChatPanel, convId: string, opening: number, then: Follow): Promise<void> {
   do {
     await pause(outside.clock, waits.beforeFind);
     if (opening !== openings || panelHolding(convId) !== panel) return;
   } while (panel._layoutConvId || panel._hydrating);
-  findInPanel(panel, query);
+  then(panel);
 }
 
-/** Shows a chat in the workspace where it lives, and answers the panel that has it. A query is then found in it. */
+type Follow = (panel: ChatPanel) => void;
+
+/**
+ * Shows a chat in the workspace where it lives, and answers the panel that has it. `then` gets the panel once the chat
+ * is loaded, unless another was opened meanwhile.
+ */
 export async function openConvFromSearch(
   hit: { id: string; folder?: string | null; wsId?: string },
-  query?: string,
+  then?: Follow,
 ): Promise<ChatPanel | undefined> {
   const known = convOf(hit.id);
   if (!known) return undefined;
@@ -43,7 +47,7 @@ export async function openConvFromSearch(
   const { activeWsId } = workspaceState;
   const wsId = home?.id ?? activeWsId;
   // Also the one that is open: another view may cover it, or have kept it from being built.
-  if (wsId) openWorkspace(wsId);
+  if (wsId) outside.workspaces.openWorkspace(wsId);
   // Where its panel is there at once, the next words are meant for it.
   if (wsId !== activeWsId && !panelHolding(hit.id)) {
     await pause(outside.clock, waits.workspaceSettles);
@@ -65,6 +69,6 @@ export async function openConvFromSearch(
     target = (await loadConversation(panel, chat)) ?? undefined;
   }
   if (target) spotlightPanel(target);
-  if (target && query) void findOnceLoaded(target, chat.id, query, opening);
+  if (target && then) void onceLoaded(target, chat.id, opening, then);
   return target;
 }

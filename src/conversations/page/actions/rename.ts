@@ -1,11 +1,11 @@
 import { attempt } from '../../../base/answer.ts';
 import { create, editName, t } from '../../../ui/page/index.ts';
 import { titleOf } from '../../actions/listing.ts';
-import { convOf, saveConversations } from '../chat-index.ts';
-import { allLivePanels, chatIdOf } from '../live-panels.ts';
-import { outside } from '../outside.ts';
-import type { ChatPanel } from '../panel.ts';
 import { updatePlaceholder } from '../panel-name.ts';
+import { convOf, saveConversations } from '../panels/chat-index.ts';
+import { allLivePanels, chatIdOf } from '../panels/live-panels.ts';
+import { outside } from '../panels/outside.ts';
+import type { ChatPanel } from '../panels/panel.ts';
 import { buildHistory } from './history-rows.ts';
 import { confirmSaved } from './notices.ts';
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { CHATS, chatPages, queued } from '../../../../test/chat-page.ts';
 import { playView } from '../../../../test/views.ts';
-import type { ChatPanel } from '../panel.ts';
+import type { ChatPanel } from '../panels/panel.ts';
 
 const open = chatPages();
 

@@ -2,17 +2,19 @@
 // question is open, so a yes applies to the chats that it was asked about, whatever their panels show by then.
 import { attemptAsync } from '../../../base/answer.ts';
 import { askConfirm, type Subject, type TextKey, t } from '../../../ui/page/index.ts';
-import { activeWs } from '../../../workspaces/page/index.ts';
 import { livesIn, titleOf } from '../../actions/listing.ts';
 import type { ConversationIndexEntry } from '../../records.ts';
 import { lastIsUnanswered } from '../../unanswered.ts';
-import { convOf } from '../chat-index.ts';
-import { chatIdOf, holdsChat } from '../live-panels.ts';
-import { outside } from '../outside.ts';
-import type { ChatPanel } from '../panel.ts';
-import { closePanel, deleteChat, deleteChats, duplicateChat, mergeChats } from '../record/index.ts';
-import { chatState } from '../state.ts';
-import { isWorkspaceOpen } from '../views.ts';
+import { convOf } from '../panels/chat-index.ts';
+import { chatIdOf, holdsChat } from '../panels/live-panels.ts';
+import { outside } from '../panels/outside.ts';
+import type { ChatPanel } from '../panels/panel.ts';
+import { chatState } from '../panels/state.ts';
+import { isWorkspaceOpen } from '../panels/views.ts';
+import { activeWs } from '../panels/workspaces.ts';
+import { closePanel } from '../record/close.ts';
+import { duplicateChat, mergeChats } from '../record/copies.ts';
+import { deleteChat, deleteChats } from '../record/delete.ts';
 import { refuse } from './notices.ts';
 import { convIdsOpenInAnyWorkspace, convsInHistoryScope } from './scope.ts';
 

@@ -1,5 +1,7 @@
-import type { ChatPanel } from '../panel.ts';
-import { keepDraft, letGo, saveIfUnsaved } from '../record/index.ts';
+import type { ChatPanel } from '../panels/panel.ts';
+import { keepDraft } from '../record/drafts.ts';
+import { letGo } from '../record/let-go.ts';
+import { saveIfUnsaved } from '../record/persist.ts';
 
 /** Takes a panel away with no undo. The chat's next panel gets its messages and its draft. */
 export function retirePanel(panel: ChatPanel, reason: string, options: { keepsLimit: boolean }): void {

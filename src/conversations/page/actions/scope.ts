@@ -1,13 +1,14 @@
-import { activeWs, panelWorkspace, workspaceState } from '../../../workspaces/page/index.ts';
 import type { Workspace } from '../../../workspaces/records.ts';
 import { chatsOfHistory, isHomeless } from '../../actions/listing.ts';
 import type { ConversationIndexEntry } from '../../records.ts';
-import { convOf, saveConversations } from '../chat-index.ts';
-import { allLivePanels, chatIdOf } from '../live-panels.ts';
-import { outside } from '../outside.ts';
-import type { ChatPanel } from '../panel.ts';
-import { chatState } from '../state.ts';
-import { isWorkspaceOpen } from '../views.ts';
+import { convOf, saveConversations } from '../panels/chat-index.ts';
+import { allLivePanels, chatIdOf } from '../panels/live-panels.ts';
+import { outside } from '../panels/outside.ts';
+import type { ChatPanel } from '../panels/panel.ts';
+import { panelWorkspace } from '../panels/panel-workspace.ts';
+import { chatState } from '../panels/state.ts';
+import { isWorkspaceOpen } from '../panels/views.ts';
+import { activeWs, workspaceState } from '../panels/workspaces.ts';
 
 /** The chats that the history lists: outside the workspaces, all of them. */
 export function convsInHistoryScope(): ConversationIndexEntry[] {

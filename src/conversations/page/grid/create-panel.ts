@@ -1,15 +1,14 @@
 // Makes a panel, and gives it what the user can do to it.
 import { followSendBtn, handlePaste } from '../../../chat/page/index.ts';
 import { create } from '../../../ui/page/index.ts';
-import { persistWs, workspaceState } from '../../../workspaces/page/index.ts';
-import { noteDraft } from '../drafts.ts';
-import { mountModelPill, openModelChooser } from '../model/index.ts';
-import { outside } from '../outside.ts';
-import type { ChatPanel } from '../panel.ts';
+import { openModelChooser } from '../model/choice.ts';
+import { mountModelPill } from '../model/pill.ts';
 import { updatePlaceholder } from '../panel-name.ts';
-import { chatState } from '../state.ts';
+import { noteDraft } from '../panels/drafts.ts';
+import { outside } from '../panels/outside.ts';
+import type { ChatPanel } from '../panels/panel.ts';
+import { chatState } from '../panels/state.ts';
 import { relayout } from './layout.ts';
-import { panelsHost } from './mount.ts';
 import { CORNERS, startCornerResize } from './resizing.ts';
 import { scrollAllToBottom, watchScrolling } from './scrolling.ts';
 import { focusPanel } from './selection.ts';
@@ -74,21 +73,24 @@ function addGrips(panel: ChatPanel): void {
   }
 }
 
-/** Adds an empty panel at the end of the workspace in view. */
-export function createPanel(): ChatPanel {
+/** An empty panel for an agent, which stands nowhere yet. */
+export function makePanel(): ChatPanel {
   const panel = blankPanel();
-  panelsHost().append(panel.el);
   addGrips(panel);
   wireChat(panel);
   follow.keys(panel);
   follow.pointer(panel);
-  chatState.panels.push(panel);
   updatePlaceholder(panel);
-  if (workspaceState.wsRebuilding) return panel;
+  return panel;
+}
 
+/** Adds an empty panel at the end of the workspace in view, and goes there. */
+export function createPanel(): ChatPanel {
+  const panel = makePanel();
+  chatState.panels.push(panel);
   relayout();
   focusPanel(panel);
-  persistWs();
+  outside.workspaces.persistWs();
   scrollAllToBottom();
   return panel;
 }

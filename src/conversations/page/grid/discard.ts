@@ -1,9 +1,9 @@
 import { clearProgress, clearStatus } from '../../../chat/page/index.ts';
-import { workspaceState } from '../../../workspaces/page/index.ts';
 import { endAllWaits } from '../../live/fresh.ts';
-import { unwatchModelPill } from '../model/index.ts';
-import type { ChatPanel } from '../panel.ts';
-import { chatState } from '../state.ts';
+import { unwatchModelPill } from '../model/pill.ts';
+import type { ChatPanel } from '../panels/panel.ts';
+import { chatState } from '../panels/state.ts';
+import { workspaceState } from '../panels/workspaces.ts';
 import { isHalfPanel, setHalfConv } from './half-state.ts';
 import { unwatchScrolling } from './scrolling.ts';
 import { setActivePanel, toggleSelect } from './selection.ts';

@@ -25,9 +25,9 @@ async function openLongChats() {
 
 test('a find right after the way back counts the messages that are still folded', async () => {
   const { page, inside } = await openLongChats();
-  await inside.evaluate(({ workspaces, conversations, chat }) => {
+  await inside.evaluate(({ conversations, find, workspaces }) => {
     workspaces.buildWsInBackground('other');
-    for (const panel of conversations.chatState.panels.slice(1)) chat.findInPanel(panel, 'aguja');
+    for (const panel of conversations.chatState.panels.slice(1)) find.findInPanel(panel, 'aguja');
   });
   await expect.poll(() => page.textContent('#findCount')).toBe('1/30');
 });

@@ -1,9 +1,9 @@
 // A panel that comes back into the page is laid out from scratch, and nearly all of that is spent on messages that are
 // scrolled out of view. Those leave as empty boxes of their own height, and are filled again after the first paint.
-import type { ChatPanel } from '../panel.ts';
-import { chatState } from '../state.ts';
-import { followUser } from './following.ts';
-import { restorePlace } from './scroll-place.ts';
+import { followUser } from '../panels/following.ts';
+import type { ChatPanel } from '../panels/panel.ts';
+import { restorePlace } from '../panels/scroll-place.ts';
+import { chatState } from '../panels/state.ts';
 
 const folded = new WeakMap<ChatPanel, HTMLElement[]>();
 

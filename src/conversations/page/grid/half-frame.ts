@@ -1,8 +1,8 @@
 // The panels as a half view: the main one beside a stack of the others.
 import { create } from '../../../ui/page/index.ts';
 import { boundaryPercent } from '../../grid/weights.ts';
-import type { ChatPanel } from '../panel.ts';
-import { chatState } from '../state.ts';
+import type { ChatPanel } from '../panels/panel.ts';
+import { chatState } from '../panels/state.ts';
 import { halfState, stackedPanels, stackWeightOf } from './half-state.ts';
 import { divider, mount, movePanelInto, panelsHost, showPercent } from './mount.ts';
 

@@ -1,11 +1,11 @@
 // The half view of the workspace in view, as page storage keeps it.
 import { readStored, writeStored } from '../../../base/storage.ts';
-import { workspaceState } from '../../../workspaces/page/index.ts';
 import { halfKeyOf, halfStateText, parseHalfState } from '../../grid/half.ts';
-import { chatIdOf, holdsChat } from '../live-panels.ts';
-import { outside } from '../outside.ts';
-import type { ChatPanel } from '../panel.ts';
-import { chatState } from '../state.ts';
+import { chatIdOf, holdsChat } from '../panels/live-panels.ts';
+import { outside } from '../panels/outside.ts';
+import type { ChatPanel } from '../panels/panel.ts';
+import { chatState } from '../panels/state.ts';
+import { workspaceState } from '../panels/workspaces.ts';
 
 export const halfState = parseHalfState(null);
 

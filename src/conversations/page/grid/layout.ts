@@ -1,12 +1,12 @@
 // The entries by which the page lays its panels out.
 import { showToast } from '../../../ui/page/index.ts';
-import { persistWs } from '../../../workspaces/page/index.ts';
 import { EVEN_SHARE } from '../../grid/half.ts';
 import { equalWeights } from '../../grid/weights.ts';
-import { chatIdOf } from '../live-panels.ts';
-import { dockModelPill } from '../model/index.ts';
-import type { ChatPanel } from '../panel.ts';
-import { chatState, gridState } from '../state.ts';
+import { dockModelPill } from '../model/pill.ts';
+import { chatIdOf } from '../panels/live-panels.ts';
+import { outside } from '../panels/outside.ts';
+import type { ChatPanel } from '../panels/panel.ts';
+import { chatState, gridState } from '../panels/state.ts';
 import { mountHalves } from './half-frame.ts';
 import { forgetStackWeights, halfPanel, halfState, saveHalfState, setHalfConv } from './half-state.ts';
 import { _formaVisible, mountRows } from './rows.ts';
@@ -29,7 +29,7 @@ export function relayout(): void {
 }
 
 export function keepSizes(): void {
-  persistWs();
+  outside.workspaces.persistWs();
   scrollAllToBottom();
 }
 

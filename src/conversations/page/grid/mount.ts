@@ -1,11 +1,11 @@
 // Putting the panels into a new frame of rows or stacks, so that the user notices nothing but their new places.
 import { $, create } from '../../../ui/page/index.ts';
 import { sameShape } from '../../grid/shape.ts';
-import type { ChatPanel } from '../panel.ts';
-import { chatState } from '../state.ts';
+import { followUser } from '../panels/following.ts';
+import type { ChatPanel } from '../panels/panel.ts';
+import { restorePlace } from '../panels/scroll-place.ts';
+import { chatState } from '../panels/state.ts';
 import { fold, unfoldSoon } from './folding.ts';
-import { followUser } from './following.ts';
-import { restorePlace } from './scroll-place.ts';
 import { focusPanel } from './selection.ts';
 
 export const panelsHost = () => $('panels');

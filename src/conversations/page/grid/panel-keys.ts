@@ -1,8 +1,8 @@
 // What the keyboard does in a panel.
 import { onMac } from '../../../shell/page/index.ts';
-import { openCtx } from '../actions/index.ts';
-import { outside } from '../outside.ts';
-import type { ChatPanel } from '../panel.ts';
+import { openCtx } from '../actions/chat-menu.ts';
+import { outside } from '../panels/outside.ts';
+import type { ChatPanel } from '../panels/panel.ts';
 import { arrowOf } from './keys.ts';
 import { movePanelByKey } from './reorder.ts';
 import { scrollByPage } from './scrolling.ts';

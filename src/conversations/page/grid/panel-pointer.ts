@@ -1,10 +1,11 @@
 // What the pointer does on a panel.
 import { onMac } from '../../../shell/page/index.ts';
-import { closeHistory, openCtx } from '../actions/index.ts';
-import { convOf } from '../chat-index.ts';
-import type { ChatPanel } from '../panel.ts';
-import { loadConversation } from '../record/index.ts';
-import { chatState } from '../state.ts';
+import { openCtx } from '../actions/chat-menu.ts';
+import { closeHistory } from '../actions/history.ts';
+import { convOf } from '../panels/chat-index.ts';
+import type { ChatPanel } from '../panels/panel.ts';
+import { chatState } from '../panels/state.ts';
+import { loadConversation } from '../record/load.ts';
 import { halfPanel, halfState } from './half-state.ts';
 import { setHalfSide } from './layout.ts';
 import { panelsHost } from './mount.ts';

@@ -121,14 +121,13 @@ test.each(['ContextMenu', 'Shift+F10'])('%s opens the menu inside the panel that
   expect((await page.locator('#ctxClose').boundingBox())?.x).toBeGreaterThan(500);
 });
 
-test('a panel made during a rebuild takes no focus and saves nothing', async () => {
+test('a panel that is only made is in no workspace and takes no focus', async () => {
   const chat = await open();
   const saved = await chat.inside.evaluate(({ conversations, workspaces }) => {
-    workspaces.workspaceState.wsRebuilding = true;
-    conversations.createPanel();
+    conversations.makePanel();
     return workspaces.activeWs()?.panels;
   });
-  expect([await states(chat), saved]).toEqual([['focus', ''], [null]]);
+  expect([await states(chat), saved]).toEqual([['focus'], [null]]);
 });
 
 test('only a chat of the index is loaded by a drop', async () => {

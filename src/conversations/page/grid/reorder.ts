@@ -1,8 +1,8 @@
 // Moving a panel to another place. The main panel of the half view only changes sides.
-import { persistWs } from '../../../workspaces/page/index.ts';
 import { indexInNextRow } from '../../grid/shape.ts';
-import type { ChatPanel } from '../panel.ts';
-import { chatState, gridState } from '../state.ts';
+import { outside } from '../panels/outside.ts';
+import type { ChatPanel } from '../panels/panel.ts';
+import { chatState, gridState } from '../panels/state.ts';
 import { followDrag } from './drag.ts';
 import { halfPanel, isHalfPanel, stackedPanels } from './half-state.ts';
 import type { Arrow } from './keys.ts';
@@ -53,7 +53,7 @@ export function startPanelReorder(panel: ChatPanel, press: MouseEvent): void {
     },
     end() {
       mark(false);
-      if (moved) persistWs();
+      if (moved) outside.workspaces.persistWs();
     },
   });
 }
@@ -72,6 +72,6 @@ export function movePanelByKey(panel: ChatPanel, arrow: Arrow): void {
     setHalfSide(arrow.x < 0 === isMain ? 'left' : 'right');
   } else if (!isMain) {
     swap(panel, neighbourOf(panel, arrow));
-    persistWs();
+    outside.workspaces.persistWs();
   }
 }

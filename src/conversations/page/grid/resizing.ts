@@ -1,8 +1,8 @@
 // Moving the boundaries between panels: by a divider, by a corner, by the arrow keys.
 import { MIN_STACK_WEIGHT, withinShare } from '../../grid/half.ts';
 import { moveBoundary, shiftedPair } from '../../grid/weights.ts';
-import type { ChatPanel } from '../panel.ts';
-import { gridState } from '../state.ts';
+import type { ChatPanel } from '../panels/panel.ts';
+import { gridState } from '../panels/state.ts';
 import { followDrag } from './drag.ts';
 import { applyHalfSizes } from './half-frame.ts';
 import { halfPanel, halfState, saveHalfState, setStackWeight, stackedPanels, stackWeightOf } from './half-state.ts';

@@ -1,10 +1,10 @@
 // The panels as a grid of rows.
 import { create } from '../../../ui/page/index.ts';
-import { activeWs } from '../../../workspaces/page/index.ts';
 import { chooseRows, distributeRows, type GridPlace, placeOf, sameShape, sumOf } from '../../grid/shape.ts';
 import { boundaryPercent, equalWeights, savedWeights } from '../../grid/weights.ts';
-import type { ChatPanel } from '../panel.ts';
-import { chatState, gridState } from '../state.ts';
+import type { ChatPanel } from '../panels/panel.ts';
+import { chatState, gridState } from '../panels/state.ts';
+import { activeWs } from '../panels/workspaces.ts';
 import { divider, mount, movePanelInto, panelsHost, showPercent } from './mount.ts';
 
 const placesNeeded = () => chatState.panels.length || 1;

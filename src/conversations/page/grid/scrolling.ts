@@ -2,12 +2,19 @@
 import type { Cancel } from '../../../base/clock.ts';
 import { distanceToEnd } from '../../grid/scroll-cause.ts';
 import { waits } from '../../waits.ts';
-import { outside } from '../outside.ts';
-import type { ChatPanel } from '../panel.ts';
-import { drawNearby, goTo } from '../record/index.ts';
-import { chatState } from '../state.ts';
-import { followUser, forgetGesture, isHeadingUp, pinIfFollowing, resumeFollowing, yieldToUser } from './following.ts';
-import { acceptPlace, measure, restorePlace } from './scroll-place.ts';
+import {
+  followUser,
+  forgetGesture,
+  isHeadingUp,
+  pinIfFollowing,
+  resumeFollowing,
+  yieldToUser,
+} from '../panels/following.ts';
+import { outside } from '../panels/outside.ts';
+import type { ChatPanel } from '../panels/panel.ts';
+import { acceptPlace, measure, restorePlace } from '../panels/scroll-place.ts';
+import { chatState } from '../panels/state.ts';
+import { drawNearby, goTo } from '../record/window.ts';
 
 /** When the end is sought again, in ms: markdown, pictures and shrinking panels settle late. */
 const PASSES_AFTER_CONTENT = [60, 160, 320, 600, 1000];

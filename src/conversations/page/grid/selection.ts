@@ -2,9 +2,9 @@
 import { attempt } from '../../../base/answer.ts';
 import type { Cancel } from '../../../base/clock.ts';
 import { waits } from '../../waits.ts';
-import { outside } from '../outside.ts';
-import type { ChatPanel } from '../panel.ts';
-import { chatState } from '../state.ts';
+import { outside } from '../panels/outside.ts';
+import type { ChatPanel } from '../panels/panel.ts';
+import { chatState } from '../panels/state.ts';
 
 const spotlights = new WeakMap<ChatPanel, Cancel>();
 

@@ -1,25 +1,25 @@
-import { chatView } from '../../../chat/page/index.ts';
 import { isShown } from '../../../ui/page/index.ts';
-import { activeWs, muestraEnPanel, openWorkspace, workspaceState } from '../../../workspaces/page/index.ts';
 import { sameShape } from '../../grid/shape.ts';
 import { savedSizes, savedWeights } from '../../grid/weights.ts';
-import { outside } from '../outside.ts';
-import { backToEnd } from '../record/index.ts';
-import { chatState, gridState } from '../state.ts';
+import { outside } from '../panels/outside.ts';
+import { drawEndBy } from '../panels/scroll-place.ts';
+import { chatState, gridState } from '../panels/state.ts';
+import { chatView } from '../panels/views.ts';
+import { activeWs, workspaceState } from '../panels/workspaces.ts';
+import { backToEnd } from '../record/window.ts';
 import { createPanel, followPanels } from './create-panel.ts';
 import { applyGrid, relayout, resetSizes } from './layout.ts';
 import { followComposerKeys, followKeys } from './panel-keys.ts';
 import { flipHalvesOnClick, followPointer } from './panel-pointer.ts';
 import { followDividers } from './resizing.ts';
-import { drawEndBy } from './scroll-place.ts';
 import { scrollAllToBottom } from './scrolling.ts';
 
 export function requestNewPanel(): void {
   const { activeWsId } = workspaceState;
   if (!isShown(chatView())) return;
   if (activeWsId) {
-    muestraEnPanel(activeWsId);
-    openWorkspace(activeWsId);
+    outside.workspaces.muestraEnPanel(activeWsId);
+    outside.workspaces.openWorkspace(activeWsId);
   }
   createPanel();
 }

@@ -3,12 +3,13 @@ import { _sinOpenCode } from '../../../accounts/catalog/retired.ts';
 import type { ModelId } from '../../../accounts/records.ts';
 import { attempt } from '../../../base/answer.ts';
 import { textOf } from '../../../base/json.ts';
+import { setPanelBusy } from '../../../chat/page/index.ts';
 import { esSoloSigue } from '../../../outcome/tasks/kinds.ts';
 import type { ChatMessage } from '../../records.ts';
 import { esperaPropia, lastIsUnanswered } from '../../unanswered.ts';
-import { hostOf } from '../hosts.ts';
-import { outside } from '../outside.ts';
-import type { ChatPanel } from '../panel.ts';
+import { hostOf } from '../panels/hosts.ts';
+import { outside } from '../panels/outside.ts';
+import type { ChatPanel } from '../panels/panel.ts';
 import { agenteConModeloDeLaApp, ownModel, recordPendingChoice } from './own-model.ts';
 import { updateModelPill } from './pill.ts';
 
@@ -78,6 +79,12 @@ export function sueltaModeloDeTarjeta(panel: ChatPanel): boolean {
   if (willResume && !outside.turns.isUserStopped(panel)) return false;
   endBorrow(panel);
   return true;
+}
+
+/** Has a panel show whether a turn runs, and gives the card's model back when none does. */
+export function setBusy(panel: ChatPanel, busy: boolean): void {
+  setPanelBusy(panel, busy);
+  if (!busy) sueltaModeloDeTarjeta(panel);
 }
 
 /** Brings a panel's model up to date, in the watchdog's round. */

@@ -5,9 +5,9 @@ import { showToast } from '../../../ui/page/index.ts';
 import { renew } from '../../live/fresh.ts';
 import { noTokenWait } from '../../live/turn.ts';
 import { lastIsUnanswered } from '../../unanswered.ts';
-import { hostOf } from '../hosts.ts';
-import { outside } from '../outside.ts';
-import type { ChatPanel } from '../panel.ts';
+import { hostOf } from '../panels/hosts.ts';
+import { outside } from '../panels/outside.ts';
+import type { ChatPanel } from '../panels/panel.ts';
 import { endBorrow, modeloDeTarjetasDelTurno } from './card-model.ts';
 import { recordPendingChoice } from './own-model.ts';
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { type ChatScene, chatPages } from '../../../../test/chat-page.ts';
 import type { ChatMessage } from '../../records.ts';
-import type { ChatPanel } from '../panel.ts';
+import type { ChatPanel } from '../panels/panel.ts';
 
 const open = chatPages();
 

@@ -2,9 +2,9 @@
 import type { ModelId } from '../../../accounts/records.ts';
 import { parseJsonList } from '../../../base/json.ts';
 import { readStored, writeStored } from '../../../base/storage.ts';
-import { outside } from '../outside.ts';
-import type { ChatPanel } from '../panel.ts';
-import { chatState } from '../state.ts';
+import { outside } from '../panels/outside.ts';
+import type { ChatPanel } from '../panels/panel.ts';
+import { chatState } from '../panels/state.ts';
 
 /**
  * The key of the chats for which the user has chosen the application's model. One without a stored model may have that

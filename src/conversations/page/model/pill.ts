@@ -2,8 +2,8 @@
 // once the text scrolls it docks in a row of its own, so that no line slides under it.
 import { modelDisplayName } from '../../../accounts/page/index.ts';
 import { create, hide, isShown, show } from '../../../ui/page/index.ts';
-import { allPanels } from '../live-panels.ts';
-import type { ChatPanel } from '../panel.ts';
+import { allPanels } from '../panels/live-panels.ts';
+import type { ChatPanel } from '../panels/panel.ts';
 
 const CAPTION = 'Modelo: ';
 const DOCKED = 'pill-docked';

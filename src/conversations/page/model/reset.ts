@@ -3,12 +3,12 @@ import { attempt } from '../../../base/answer.ts';
 import { writeStored } from '../../../base/storage.ts';
 import type { PageContext } from '../../../bridge/page/index.ts';
 import { showToast } from '../../../ui/page/index.ts';
-import { saveConversations } from '../chat-index.ts';
-import { liveChats } from '../hosts.ts';
-import { agentPanels, allLivePanels } from '../live-panels.ts';
-import { outside } from '../outside.ts';
-import type { ChatPanel } from '../panel.ts';
-import { chatState } from '../state.ts';
+import { saveConversations } from '../panels/chat-index.ts';
+import { liveChats } from '../panels/hosts.ts';
+import { agentPanels, allLivePanels } from '../panels/live-panels.ts';
+import { outside } from '../panels/outside.ts';
+import type { ChatPanel } from '../panels/panel.ts';
+import { chatState } from '../panels/state.ts';
 import { APP_MODEL_CHATS_KEY, ownModel } from './own-model.ts';
 import { updateModelPill } from './pill.ts';
 

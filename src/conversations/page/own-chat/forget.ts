@@ -1,6 +1,7 @@
 import type { ChatMessage } from '../../records.ts';
-import type { ChatPanel } from '../panel.ts';
-import { backToEnd, messageOf } from '../record/index.ts';
+import type { ChatPanel } from '../panels/panel.ts';
+import { messageOf } from '../record/draw.ts';
+import { backToEnd } from '../record/window.ts';
 
 /** Whether the user reads further up, or copies from there. */
 export const isBeingRead = ({ messages, stick }: ChatPanel) =>

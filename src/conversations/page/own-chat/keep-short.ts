@@ -4,13 +4,13 @@ import { readStored } from '../../../base/storage.ts';
 import { type ArchivePorts, createArchive, type LongChat, type StoredPart } from '../../record/archive/index.ts';
 import { checkpointKey } from '../../record/sent.ts';
 import type { ChatMessage } from '../../records.ts';
-import { convOf } from '../chat-index.ts';
-import { hostOf } from '../hosts.ts';
-import { outside } from '../outside.ts';
-import type { ChatPanel } from '../panel.ts';
-import { drawApart, messageOf } from '../record/index.ts';
-import { chatState } from '../state.ts';
-import { onItsWay } from '../store-calls.ts';
+import { convOf } from '../panels/chat-index.ts';
+import { hostOf } from '../panels/hosts.ts';
+import { outside } from '../panels/outside.ts';
+import type { ChatPanel } from '../panels/panel.ts';
+import { chatState } from '../panels/state.ts';
+import { onItsWay } from '../panels/store-calls.ts';
+import { drawApart, messageOf } from '../record/draw.ts';
 import { isBeingRead, undrawAll } from './forget.ts';
 
 async function storePart({ messages, ...part }: StoredPart): Promise<void> {

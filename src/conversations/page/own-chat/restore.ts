@@ -4,10 +4,11 @@ import { showToast } from '../../../ui/page/index.ts';
 import { withIds } from '../../record/old-queue.ts';
 import { muestraBorradorConAcciones } from '../../record/repairs.ts';
 import { storedQueue, storeQueue } from '../../record/stored-queues.ts';
-import { hostOf } from '../hosts.ts';
-import { outside } from '../outside.ts';
-import type { ChatPanel } from '../panel.ts';
-import { drainSoon, drawQueue, renderConversation, restoreQueue } from '../record/index.ts';
+import { hostOf } from '../panels/hosts.ts';
+import { outside } from '../panels/outside.ts';
+import type { ChatPanel } from '../panels/panel.ts';
+import { drainSoon, drawQueue, restoreQueue } from '../record/queue.ts';
+import { renderConversation } from '../record/window.ts';
 
 const NOTICE = 8000;
 

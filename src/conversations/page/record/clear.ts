@@ -1,12 +1,15 @@
-import { clearProgress, clearStatus, setPanelBusy } from '../../../chat/page/index.ts';
+import { clearProgress, clearStatus } from '../../../chat/page/index.ts';
 import { noActivity, noChat, noHydration, noRefusedModels } from '../../live/chat.ts';
 import { renew } from '../../live/fresh.ts';
 import { noCardRun, noOutcome } from '../../live/outcome.ts';
 import { noQueue, noRetries, noSupervision, noTokenWait, noTurn } from '../../live/turn.ts';
-import { isHalfPanel, resumeFollowing, setHalfView } from '../grid/index.ts';
-import { dropPendingWork } from '../live-panels.ts';
-import type { ChatPanel } from '../panel.ts';
+import { isHalfPanel } from '../grid/half-state.ts';
+import { setHalfView } from '../grid/layout.ts';
+import { setBusy } from '../model/card-model.ts';
 import { updatePlaceholder } from '../panel-name.ts';
+import { resumeFollowing } from '../panels/following.ts';
+import { dropPendingWork } from '../panels/live-panels.ts';
+import type { ChatPanel } from '../panels/panel.ts';
 import { unmarkLoad } from './load-marks.ts';
 import { renderConversation } from './window.ts';
 
@@ -34,7 +37,7 @@ export function clearPanel(panel: ChatPanel): void {
   unmarkLoad(panel);
   leaveChat(panel);
   renew(panel, noHydration());
-  setPanelBusy(panel, false);
+  setBusy(panel, false);
   resumeFollowing(panel);
   renderConversation(panel, []);
   updatePlaceholder(panel);

@@ -1,18 +1,19 @@
 import { firstText } from '../../../base/json.ts';
 import { CONVCONFIRM, carryDoneLines, isReviewed, setConvConfirmed, setReviewed } from '../../../chat/page/index.ts';
 import { showToast, t } from '../../../ui/page/index.ts';
-import { persistWs } from '../../../workspaces/page/index.ts';
 import { lightConv } from '../../index-entry.ts';
 import { duplicateHistory, duplicateTitle, mergedHistory, mergedTitle, withoutOpenLine } from '../../record/copies.ts';
 import { lastIsUnanswered } from '../../unanswered.ts';
 import { waits } from '../../waits.ts';
-import { convOf, saveConversations } from '../chat-index.ts';
-import { clearSelection, createPanel } from '../grid/index.ts';
-import { agenteConModeloDeLaApp, ownModel, recordPendingChoice } from '../model/index.ts';
-import type { ChatPanel } from '../panel.ts';
-import { chatState } from '../state.ts';
+import { createPanel } from '../grid/create-panel.ts';
+import { clearSelection } from '../grid/selection.ts';
+import { agenteConModeloDeLaApp, ownModel, recordPendingChoice } from '../model/own-model.ts';
+import { convOf, saveConversations } from '../panels/chat-index.ts';
+import { guarded } from '../panels/failures.ts';
+import { outside } from '../panels/outside.ts';
+import type { ChatPanel } from '../panels/panel.ts';
+import { chatState } from '../panels/state.ts';
 import { showChat } from './bind.ts';
-import { guarded } from './failures.ts';
 import { persistConversation } from './persist.ts';
 
 const STILL_LOADING = 'Ese chat aún se está abriendo — prueba de nuevo en un momento.';
@@ -62,7 +63,7 @@ export function duplicateChat(source: ChatPanel): void {
   takeAfter(copy, source);
   acceptLines(copy);
   showChat(copy);
-  persistWs();
+  outside.workspaces.persistWs();
 }
 
 /** Merges chats into a new one; the sources stay open and as they are. */
@@ -77,5 +78,5 @@ export function mergeChats(sources: ChatPanel[]): void {
   void persistConversation(merged);
   acceptLines(merged);
   showChat(merged);
-  persistWs();
+  outside.workspaces.persistWs();
 }

@@ -1,8 +1,8 @@
-import { persistWs } from '../../../workspaces/page/index.ts';
-import { eraseChats } from '../actions/index.ts';
-import { abortTurn, chatIdOf } from '../live-panels.ts';
-import type { ChatPanel } from '../panel.ts';
-import { chatState } from '../state.ts';
+import { eraseChats } from '../actions/delete.ts';
+import { abortTurn, chatIdOf } from '../panels/live-panels.ts';
+import { outside } from '../panels/outside.ts';
+import type { ChatPanel } from '../panels/panel.ts';
+import { chatState } from '../panels/state.ts';
 import { clearPanel } from './clear.ts';
 import { canClose, closePanel } from './close.ts';
 import { activate, isInView } from './holders.ts';
@@ -19,7 +19,7 @@ export function deleteChats(convIds: ReadonlySet<string>, panels: 'close' | 'cle
     if (panels === 'close' && canClose(panel)) closePanel(panel);
     else clearPanel(panel);
   }
-  persistWs({ allowBlank: true });
+  outside.workspaces.persistWs({ allowBlank: true });
 }
 
 /**

@@ -1,12 +1,12 @@
 // What was typed stays with its chat, also when that leaves its panel, and when the page ends.
 import { renderAttachs } from '../../../chat/page/index.ts';
-import { panelWorkspace } from '../../../workspaces/page/index.ts';
 import { type Draft, splitDraft } from '../../record/draft.ts';
 import { draftNames } from '../../record/kept-drafts.ts';
-import { keptDrafts, noteDraft } from '../drafts.ts';
-import { hostOf, ownPanels } from '../hosts.ts';
-import { allPanels, chatIdOf } from '../live-panels.ts';
-import type { ChatPanel } from '../panel.ts';
+import { keepDraftFor, keptDrafts } from '../panels/drafts.ts';
+import { hostOf, ownPanels } from '../panels/hosts.ts';
+import { allPanels, chatIdOf } from '../panels/live-panels.ts';
+import type { ChatPanel } from '../panels/panel.ts';
+import { panelWorkspace } from '../panels/panel-workspace.ts';
 
 /** What each panel's composer held when the load under way began. */
 const atStart = new WeakMap<ChatPanel, string>();
@@ -43,11 +43,6 @@ export function restoreDraft(panel: ChatPanel, { text, attachments }: Draft): vo
 export function keepDraft(panel: ChatPanel): void {
   const convId = chatIdOf(panel);
   if (convId) keepDraftFor(convId, draftOf(panel));
-}
-
-export function keepDraftFor(convId: string, draft: Draft): void {
-  keptDrafts.keep(draftNames.chat(convId), draft);
-  noteDraft();
 }
 
 export function noteDraftAtStart(panel: ChatPanel): void {

@@ -10,9 +10,9 @@ import {
 import { create } from '../../../ui/page/index.ts';
 import { dispText, hasBubble } from '../../message-kinds.ts';
 import type { ChatMessage } from '../../records.ts';
-import { outside } from '../outside.ts';
-import type { ChatPanel } from '../panel.ts';
-import { guarded } from './failures.ts';
+import { guarded } from '../panels/failures.ts';
+import { outside } from '../panels/outside.ts';
+import type { ChatPanel } from '../panels/panel.ts';
 
 const shownBy = new WeakMap<Element, ChatMessage>();
 

@@ -1,13 +1,13 @@
 // Which panel has a chat. It lives in one at most: every save replaces the stored messages, so a second panel would
 // erase the first one's.
 import { isModalOpen } from '../../../ui/page/index.ts';
-import { openWorkspace, workspaceState } from '../../../workspaces/page/index.ts';
 import { esperaPropia } from '../../unanswered.ts';
-import { focusPanel, setActivePanel, spotlightPanel } from '../grid/index.ts';
-import { allLivePanels, holdsChat } from '../live-panels.ts';
-import { outside } from '../outside.ts';
-import type { ChatPanel } from '../panel.ts';
-import { chatState } from '../state.ts';
+import { focusPanel, setActivePanel, spotlightPanel } from '../grid/selection.ts';
+import { allLivePanels, holdsChat } from '../panels/live-panels.ts';
+import { outside } from '../panels/outside.ts';
+import type { ChatPanel } from '../panels/panel.ts';
+import { chatState } from '../panels/state.ts';
+import { workspaceState } from '../panels/workspaces.ts';
 
 /** Whether something is still writing to a panel's history, so that it can take no other. */
 export const isAtWork = (panel: ChatPanel) =>
@@ -38,7 +38,7 @@ export function reveal(panel: ChatPanel): void {
   if (!isInView(panel)) {
     const home = workspaceState.WORKSPACES.find(({ id }) => workspaceState.wsCache.get(id)?.panels.includes(panel));
     if (!home) return;
-    openWorkspace(home.id);
+    outside.workspaces.openWorkspace(home.id);
   }
   spotlightPanel(panel);
 }

@@ -1,10 +1,10 @@
 // How a panel is taken away for good.
 import { attempt, attemptAsync } from '../../../base/answer.ts';
-import { discardPanel, takeOutPanel } from '../grid/index.ts';
-import { abortTurn, dropPendingWork } from '../live-panels.ts';
-import { outside } from '../outside.ts';
-import type { ChatPanel } from '../panel.ts';
-import { chatState } from '../state.ts';
+import { discardPanel, takeOutPanel } from '../grid/discard.ts';
+import { abortTurn, dropPendingWork } from '../panels/live-panels.ts';
+import { outside } from '../panels/outside.ts';
+import type { ChatPanel } from '../panels/panel.ts';
+import { chatState } from '../panels/state.ts';
 import { hasWork, isAtWork } from './holders.ts';
 import { cancelLoad, unmarkLoad } from './load-marks.ts';
 import { holdReadsUntil } from './stored-history.ts';

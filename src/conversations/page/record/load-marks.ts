@@ -2,7 +2,7 @@
 
 import { noLoad } from '../../live/chat.ts';
 import { renew } from '../../live/fresh.ts';
-import type { ChatPanel } from '../panel.ts';
+import type { ChatPanel } from '../panels/panel.ts';
 
 /**
  * Marks a panel as loading, and answers the load's generation. One that replaces another keeps its baseline, so a

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { chatPages, queued, TWO_SPACES, talk } from '../../../../test/chat-page.ts';
-import type { ChatPanel } from '../panel.ts';
+import type { ChatPanel } from '../panels/panel.ts';
 
 const open = chatPages();
 

@@ -1,24 +1,33 @@
 // The one gate through which a stored chat gets into a panel. Until its messages are there the panel only wears
 // the marks of the load, so one that fails or is overtaken leaves it as it was.
-import { persistWs, workspaceState } from '../../../workspaces/page/index.ts';
 import { withoutSystemNotes } from '../../record/sent.ts';
 import type { ChatMessage, ConversationIndexEntry } from '../../records.ts';
-import { adoptChat } from '../actions/index.ts';
-import { convOf } from '../chat-index.ts';
-import { createPanel, setActivePanel } from '../grid/index.ts';
-import { agenteConModeloDeLaApp, ownModel } from '../model/index.ts';
-import { outside } from '../outside.ts';
-import type { ChatPanel } from '../panel.ts';
-import { chatState, pushUndo } from '../state.ts';
+import { adoptChat } from '../actions/scope.ts';
+import { createPanel } from '../grid/create-panel.ts';
+import { setActivePanel } from '../grid/selection.ts';
+import { agenteConModeloDeLaApp, ownModel } from '../model/own-model.ts';
+import { convOf } from '../panels/chat-index.ts';
+import { guarded, tellFailure } from '../panels/failures.ts';
+import { outside } from '../panels/outside.ts';
+import type { ChatPanel } from '../panels/panel.ts';
+import { chatState, pushUndo } from '../panels/state.ts';
+import { workspaceState } from '../panels/workspaces.ts';
 import { bindChat } from './bind.ts';
 import { noteDraftAtStart } from './drafts.ts';
-import { guarded, tellFailure } from './failures.ts';
 import { activate, canGiveBack, hasWork, holderOf, isAtWork, isFree, isInView, reveal } from './holders.ts';
 import { cancelLoad, choseDuringLoad, markLoad, unmarkLoad } from './load-marks.ts';
 import { persistConversation } from './persist.ts';
 import { drainSoon } from './queue.ts';
-import { undoOfReplacing } from './reopen.ts';
 import { readStoredHistory } from './stored-history.ts';
+
+/**
+ * Answers how to undo that the chat `nextId` takes the panel. Given at the start, because that undo loads a chat, too.
+ */
+let undoOfReplacing: (panel: ChatPanel, nextId: string) => (() => void) | undefined;
+
+export function undoReplacingBy(make: typeof undoOfReplacing): void {
+  undoOfReplacing = make;
+}
 
 type Landing = ChatPanel | null | undefined;
 
@@ -86,7 +95,7 @@ function giveUp(panel: ChatPanel): void {
 function takePlace(panel: ChatPanel, { inBuild }: Request): void {
   if (inBuild || isBuilding()) return;
   if (isInView(panel)) activate(panel);
-  persistWs();
+  outside.workspaces.persistWs();
   adoptChat(panel);
 }
 

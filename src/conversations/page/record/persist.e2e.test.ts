@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { chatPages, FOLDER, queued, talk } from '../../../../test/chat-page.ts';
 import { lightConv } from '../../index-entry.ts';
 import type { Conversation } from '../../records.ts';
-import type { ChatPanel } from '../panel.ts';
+import type { ChatPanel } from '../panels/panel.ts';
 
 const open = chatPages();
 

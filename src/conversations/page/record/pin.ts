@@ -1,8 +1,9 @@
 // A chat that was just opened stays at its end while pictures and late content make it grow.
 import { waits } from '../../waits.ts';
-import { pinIfFollowing, resumeFollowing, scrollToBottom } from '../grid/index.ts';
-import { outside } from '../outside.ts';
-import type { ChatPanel } from '../panel.ts';
+import { scrollToBottom } from '../grid/scrolling.ts';
+import { pinIfFollowing, resumeFollowing } from '../panels/following.ts';
+import { outside } from '../panels/outside.ts';
+import type { ChatPanel } from '../panels/panel.ts';
 
 const READING_MS = 120;
 const STABLE_READINGS = 3;

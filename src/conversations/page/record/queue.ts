@@ -4,12 +4,12 @@ import { within } from '../../../base/clock.ts';
 import { restoredQueue } from '../../record/queue.ts';
 import { tareaCortada } from '../../unanswered.ts';
 import { waits } from '../../waits.ts';
-import { hostOf } from '../hosts.ts';
-import { outside } from '../outside.ts';
-import type { ChatPanel } from '../panel.ts';
+import { guarded } from '../panels/failures.ts';
+import { hostOf } from '../panels/hosts.ts';
+import { outside } from '../panels/outside.ts';
+import type { ChatPanel } from '../panels/panel.ts';
 import { queuedBubbles } from '../queued-bubbles.ts';
 import { storedQueueOf } from '../stored-queues.ts';
-import { guarded } from './failures.ts';
 import { isAtWork } from './holders.ts';
 
 /** Gives a panel the messages that were waiting. `key`: the chat's name among the queues. */

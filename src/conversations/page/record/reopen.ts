@@ -1,24 +1,27 @@
 // The undo of a close, and of opening a chat over another.
 import type { ModelId } from '../../../accounts/records.ts';
 import { attemptAsync } from '../../../base/answer.ts';
-import { openWorkspace, panelWorkspace, persistWs, workspaceState } from '../../../workspaces/page/index.ts';
 import { noHydration } from '../../live/chat.ts';
 import { renew } from '../../live/fresh.ts';
 import type { Draft } from '../../record/draft.ts';
 import { withoutSystemNotes } from '../../record/sent.ts';
 import type { ChatMessage } from '../../records.ts';
 import { refuse } from '../actions/notices.ts';
-import { convOf } from '../chat-index.ts';
-import { createPanel, relayout, scrollAllToBottom } from '../grid/index.ts';
-import { chatIdOf } from '../live-panels.ts';
-import { ownModel } from '../model/index.ts';
-import { outside } from '../outside.ts';
-import type { ChatPanel } from '../panel.ts';
-import { chatState } from '../state.ts';
+import { createPanel } from '../grid/create-panel.ts';
+import { relayout } from '../grid/layout.ts';
+import { scrollAllToBottom } from '../grid/scrolling.ts';
+import { ownModel } from '../model/own-model.ts';
+import { convOf } from '../panels/chat-index.ts';
+import { guarded, tellFailure } from '../panels/failures.ts';
+import { chatIdOf } from '../panels/live-panels.ts';
+import { outside } from '../panels/outside.ts';
+import type { ChatPanel } from '../panels/panel.ts';
+import { panelWorkspace } from '../panels/panel-workspace.ts';
+import { chatState } from '../panels/state.ts';
+import { workspaceState } from '../panels/workspaces.ts';
 import { showChat } from './bind.ts';
 import { leaveChat } from './clear.ts';
 import { draftOf, restoreDraft, takeKeptDraft } from './drafts.ts';
-import { guarded, tellFailure } from './failures.ts';
 import { activate, canGiveBack, holderOf, isInView, reveal } from './holders.ts';
 import { loadClosedChat } from './load.ts';
 import { persistConversation, saveIfUnsaved } from './persist.ts';
@@ -86,7 +89,7 @@ function returnHome({ convId, wsId, folder }: CloseSnapshot): boolean {
     WORKSPACES.find((workspace) => workspace.folder === movedTo) ??
     WORKSPACES.find(({ id }) => id === wsId) ??
     WORKSPACES.find((workspace) => folderNow && workspace.folder === folderNow);
-  if (home && home.id !== activeWsId) openWorkspace(home.id);
+  if (home && home.id !== activeWsId) outside.workspaces.openWorkspace(home.id);
   return Boolean(home) || !folderNow;
 }
 
@@ -159,7 +162,7 @@ function reopenAtItsPlace(snapshot: CloseSnapshot): ChatPanel {
   panels.splice(snapshot.index, 0, panel);
   relayout();
   activate(panel);
-  persistWs();
+  outside.workspaces.persistWs();
   scrollAllToBottom();
   return panel;
 }

@@ -1,8 +1,8 @@
 import { recordsOf } from '../../../base/json.ts';
 import { sentLists } from '../../record/sent-lists.ts';
 import type { ChatMessage } from '../../records.ts';
-import { outside } from '../outside.ts';
-import { chatState } from '../state.ts';
+import { outside } from '../panels/outside.ts';
+import { chatState } from '../panels/state.ts';
 import { holderOf } from './holders.ts';
 
 /** The chats that a reopened panel is still reading, and to which it may owe a save. */

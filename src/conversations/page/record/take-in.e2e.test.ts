@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { type ChatPage, chatPages, OTHER_FOLDER, queued, talk } from '../../../../test/chat-page.ts';
-import type { ChatPanel } from '../panel.ts';
+import type { ChatPanel } from '../panels/panel.ts';
 
 const open = chatPages();
 
@@ -19,14 +19,13 @@ test('what the other person says comes below, and disturbs neither reading, nor 
   const chat = await open();
   const { page, inside, load } = chat;
   await load(0, 'a', talk(...Array.from({ length: 100 }, (_, at) => `m${at}`)));
-  await inside.evaluate(({ chat, conversations }, msg) => {
+  await inside.evaluate(({ conversations }, msg) => {
     const panel = conversations.chatState.panels[0] as ChatPanel;
     // So that it goes on waiting.
     panel._userStopped = 1;
     panel.queue.push({ msg, el: null });
     conversations.drawQueue(panel);
     Object.assign(window, { historyBefore: panel.history });
-    chat.chatView();
   }, queued('En cola'));
   await page.fill('textarea', 'A medias');
   const list = page.locator('.messages');

@@ -8,7 +8,7 @@ import { waits } from '../../../turns/waits.ts';
 import type { SentConversation } from '../../channels.ts';
 import type { createNamedLists } from '../../main/named-lists.ts';
 import type { ChatMessage, Conversation, ConversationIndexEntry } from '../../records.ts';
-import type { ChatPanel } from '../panel.ts';
+import type { ChatPanel } from '../panels/panel.ts';
 
 const open = chatPages();
 

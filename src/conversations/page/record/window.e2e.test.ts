@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { chatPages, talk } from '../../../../test/chat-page.ts';
 import { COMPACT_MARKER } from '../../index-entry.ts';
-import type { ChatPanel } from '../panel.ts';
+import type { ChatPanel } from '../panels/panel.ts';
 
 const open = chatPages();
 

@@ -3,10 +3,10 @@ import { textOf } from '../../../base/json.ts';
 import { RENDER_MSG_CAP } from '../../../chat/drawn-text.ts';
 import { dispText, hasBubble } from '../../message-kinds.ts';
 import type { ChatMessage } from '../../records.ts';
-import { acceptPlace } from '../grid/index.ts';
-import type { ChatPanel } from '../panel.ts';
+import type { ChatPanel } from '../panels/panel.ts';
+import { acceptPlace } from '../panels/scroll-place.ts';
+import { joinEnd, leaveEnd, type Stretch, stretchOf } from '../panels/stretch.ts';
 import { messageOf, renderMsgRange } from './draw.ts';
-import { joinEnd, leaveEnd, type Stretch, stretchOf } from './stretch.ts';
 
 export const RENDER_TAIL = 30;
 

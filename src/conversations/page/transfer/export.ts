@@ -6,7 +6,7 @@ import { holdToast, showToast } from '../../../ui/page/index.ts';
 import type { ExportedCopy } from '../../../workspaces/channels.ts';
 import { kbUiEnviaADisco, persistWs } from '../../../workspaces/page/index.ts';
 import { waits } from '../../waits.ts';
-import { outside } from '../outside.ts';
+import { outside } from '../panels/outside.ts';
 import { alone } from './one-at-a-time.ts';
 
 const WHERE_TO = { title: 'Dónde guardar la copia' };

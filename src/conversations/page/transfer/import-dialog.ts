@@ -12,8 +12,8 @@ import {
 import { workspaceState } from '../../../workspaces/page/index.ts';
 import { counted, type Offer, SOURCES, type Source, type SourceName } from '../../transfer/sources.ts';
 import { waits } from '../../waits.ts';
-import { outside } from '../outside.ts';
-import { chatState } from '../state.ts';
+import { outside } from '../panels/outside.ts';
+import { chatState } from '../panels/state.ts';
 import { runImport } from './import-run.ts';
 import { refusedAsRunning } from './one-at-a-time.ts';
 

@@ -3,20 +3,20 @@ import { attemptAsync } from '../../../base/answer.ts';
 import { timedId } from '../../../base/ids.ts';
 import { type BusyHold, holdBusy, showToast, t } from '../../../ui/page/index.ts';
 import type { PickedFolder } from '../../../workspaces/channels.ts';
+import { isInsideZuvRoot } from '../../../workspaces/folders.ts';
 import type { Companions } from '../../../workspaces/newcomers/records.ts';
 import {
   CHOOSE_INSIDE_ROOT,
-  isInsideZuvRoot,
   linkWorkspaceFolders,
   openWorkspace,
   workspaceFor,
 } from '../../../workspaces/page/index.ts';
 import { type Batch, counted, READING_CHATS, type Source } from '../../transfer/sources.ts';
 import { waits } from '../../waits.ts';
-import { showInHistory } from '../actions/index.ts';
-import { saveConversations } from '../chat-index.ts';
-import { outside } from '../outside.ts';
-import { guarded } from '../record/failures.ts';
+import { showInHistory } from '../actions/history.ts';
+import { saveConversations } from '../panels/chat-index.ts';
+import { guarded } from '../panels/failures.ts';
+import { outside } from '../panels/outside.ts';
 import { alone } from './one-at-a-time.ts';
 import { storeChat } from './store-chat.ts';
 

@@ -1,2 +1,2 @@
-export { openImport } from './import-dialog.ts';
+// Import of other programs' chats, and the export of all data.
 export { startTransfer } from './start.ts';

@@ -1,5 +1,5 @@
 import { newcomers } from '../../../workspaces/page/index.ts';
-import { outside } from '../outside.ts';
+import { outside } from '../panels/outside.ts';
 import { exportData } from './export.ts';
 import { openImport, startImportDialog } from './import-dialog.ts';
 import { comingAlong } from './import-run.ts';

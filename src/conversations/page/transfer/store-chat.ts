@@ -1,9 +1,9 @@
 import { attemptAsync } from '../../../base/answer.ts';
 import type { ImportedSession } from '../../imported.ts';
 import { importTitle, opensWithInjected } from '../../transfer/title.ts';
-import { outside } from '../outside.ts';
-import { chatState } from '../state.ts';
-import { onItsWay } from '../store-calls.ts';
+import { outside } from '../panels/outside.ts';
+import { chatState } from '../panels/state.ts';
+import { onItsWay } from '../panels/store-calls.ts';
 
 export interface Placing {
   id: string;

@@ -1,7 +1,7 @@
 // What the three shortcuts do, and who comes first where one key has two meanings.
 
-import { chatView, dictateIntoField } from '../../../chat/page/index.ts';
-import { requestNewPanel, viewWithKeys } from '../../../conversations/page/index.ts';
+import { dictateIntoField } from '../../../chat/page/index.ts';
+import { chatView, requestNewPanel, viewWithKeys } from '../../../conversations/page/index.ts';
 import { onMac } from '../../../shell/page/index.ts';
 import { isShown } from '../../../ui/page/index.ts';
 import { ACTIONS, type Action, matchSc, SC_DEFAULTS, sameShortcut } from '../../shortcuts.ts';

@@ -1,6 +1,5 @@
 // Who gets the undo key: a field, the settings, the view in front or the look.
-import { chatsHaveKeys, isCommand } from '../../../chat/page/index.ts';
-import { newestUndo, viewWithKeys } from '../../../conversations/page/index.ts';
+import { chatsHaveKeys, isCommand, newestUndo, viewWithKeys } from '../../../conversations/page/index.ts';
 import { isModalOpen } from '../../../ui/page/index.ts';
 import { isSettingsOpen, redoLook, revertAppearanceDraft, undoLook } from '../window/index.ts';
 

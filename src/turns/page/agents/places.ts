@@ -6,6 +6,7 @@ import {
   createPanel,
   discardPanel,
   focusPanel,
+  makePanel,
   ownPanels,
   relayout,
   updatePlaceholder,
@@ -71,18 +72,6 @@ export function agentsBeside(panel: ChatPanel): ToldAgent[] {
   return told.note(panel, (home && panelsOf(home)) ?? inView);
 }
 
-/** Makes a panel that is the last in the workspace in view, but not in its grid. */
-function createUnplaced(): ChatPanel {
-  workspaceState.wsRebuilding = true;
-  try {
-    const panel = createPanel();
-    panel.el.remove();
-    return panel;
-  } finally {
-    workspaceState.wsRebuilding = false;
-  }
-}
-
 /**
  * Adds a panel at the end of a workspace that is out of view. Nothing in view moves, so not even a half-written accent
  * is lost.
@@ -93,8 +82,7 @@ function addOutOfView({ id }: Workspace): ChatPanel {
   if (!wsCache.has(id)) buildWsInBackground(id);
   const home = wsCache.get(id);
   if (!home) throw new Error('The workspace could not be built');
-  const panel = createUnplaced();
-  chatState.panels.pop();
+  const panel = makePanel();
   home.panels.push(panel);
   persistWs();
   return panel;
@@ -118,7 +106,8 @@ function placeLater(): void {
 function addInView(): ChatPanel {
   if (isGathering) {
     hasUnplaced = true;
-    const panel = createUnplaced();
+    const panel = makePanel();
+    chatState.panels.push(panel);
     persistWs();
     return panel;
   }

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { memoryChat } from '../../../../test/chat-host.ts';
 import { memoryStorage } from '../../../../test/runner.ts';
 import { type ChatPanel, chatState } from '../../../conversations/page/index.ts';
-import { outside as outsideOfChats } from '../../../conversations/page/outside.ts';
+import { outside as outsideOfChats } from '../../../conversations/page/panels/outside.ts';
 import { createTold } from './told.ts';
 
 vi.stubGlobal('navigator', { platform: 'Linux' });

@@ -1,12 +1,12 @@
 // On another computer, or after a move, all workspaces are gone from their places at once. Whoever finds one again has found
 // those beside it.
 import { attemptAsync } from '../../../base/answer.ts';
+import { workspaceState } from '../../../conversations/page/index.ts';
 import { showToast } from '../../../ui/page/index.ts';
 import { type FolderMove, movesBeside, setFolder, workspacesOn } from '../../folder-moves.ts';
 import { isInsideZuvRoot } from '../../folders.ts';
 import { waits } from '../../waits.ts';
 import { outside } from '../outside.ts';
-import { workspaceState } from '../state.ts';
 import { checkFolder } from './check.ts';
 import { refreshWsLock } from './lock.ts';
 import { saveMovedFolders } from './moved.ts';

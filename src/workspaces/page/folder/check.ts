@@ -1,9 +1,9 @@
 // Asks where the folders of workspaces are. An answer speaks of a folder, never of "the workspace in view": by the time
 // it comes, that may be another.
 import { attemptAsync } from '../../../base/answer.ts';
+import { activeWs, workspaceState } from '../../../conversations/page/index.ts';
 import { renameFolder, workspacesOn } from '../../folder-moves.ts';
 import { outside } from '../outside.ts';
-import { activeWs, workspaceState } from '../state.ts';
 import { missingFolders, refreshWsLock } from './lock.ts';
 import { bringChatsAlong, saveMovedFolders } from './moved.ts';
 

@@ -1,34 +1,26 @@
 // The user picks a folder: for a new workspace, or for one that lost its own.
 import { attemptAsync } from '../../../base/answer.ts';
+import { activeWs, workspaceState } from '../../../conversations/page/index.ts';
 import { showToast } from '../../../ui/page/index.ts';
-import type { FolderQuestion, PickedFolder } from '../../channels.ts';
+import type { PickedFolder } from '../../channels.ts';
 import { setFolder, workspacesOn } from '../../folder-moves.ts';
-import { isInsideZuvRoot } from '../../folders.ts';
+import { FOLDER_TAKEN, FOR_NEW_WORKSPACE, isInsideZuvRoot } from '../../folders.ts';
 import { newWsId } from '../../list.ts';
 import type { Workspace } from '../../records.ts';
 import { waits } from '../../waits.ts';
-import { guardaMetadatosWs, muestraEnPanel, openWorkspace, persistWs } from '../layout/index.ts';
-import { renderWsChips } from '../menu/index.ts';
+import { muestraEnPanel } from '../layout/dashboard.ts';
+import { openWorkspace } from '../layout/open.ts';
+import { guardaMetadatosWs, persistWs } from '../layout/save.ts';
+import { renderWsChips } from '../menu/chips.ts';
 import { outside } from '../outside.ts';
-import { activeWs, workspaceState } from '../state.ts';
 import { bringNeighbours } from './beside.ts';
 import { checkWsFolder } from './check.ts';
 import { missingFolders } from './lock.ts';
 import { linkWorkspaceFolders, saveMovedFolders } from './moved.ts';
 
 export const CHOOSE_INSIDE_ROOT = 'Elige una carpeta DENTRO de la carpeta raíz de datos (la raíz no vale).';
-export const FOLDER_TAKEN = 'Esa carpeta ya es un espacio de trabajo.';
 const MUST_BE_INSIDE_ROOT = 'Los espacios de trabajo deben estar dentro de la carpeta raíz de datos.';
 const HAS_ITS_WORKSPACE = 'Esa carpeta ya tenía su espacio de trabajo: es este.';
-
-/**
- * The question for a new workspace's folder. The picker opens in the data root, which is no workspace's folder itself.
- */
-export const FOR_NEW_WORKSPACE: FolderQuestion = {
-  title: 'Carpeta del nuevo espacio de trabajo',
-  newFolder: 'Nuevo espacio',
-  forWorkspace: true,
-};
 
 const tell = (notice: string) => showToast(notice, waits.folderNotice);
 

@@ -1,8 +1,7 @@
 // The cover over a workspace whose folder is missing. The panels under it stay as they are, drafts and all.
 import { abortMessage } from '../../../chat/page/index.ts';
-import { areChatsInFront, chatState, focusPanel } from '../../../conversations/page/index.ts';
+import { activeWs, areChatsInFront, chatState, focusPanel, workspaceState } from '../../../conversations/page/index.ts';
 import { $, fillPlaceholder, setShown, t } from '../../../ui/page/index.ts';
-import { activeWs, workspaceState } from '../state.ts';
 
 /**
  * The folders that are missing, by the latest answer about each, and whether they only wait for the user to let them in.

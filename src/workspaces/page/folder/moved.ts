@@ -1,16 +1,16 @@
 // What follows when workspaces got another folder. Layout and chats are two files: the layout goes first, and its
 // `formerFolders` stay until the chats are on disk too, so that a later check finishes what a crash cut short.
 import { attempt, attemptAsync } from '../../../base/answer.ts';
-import { buildHistory, chatState, saveConversations } from '../../../conversations/page/index.ts';
+import { buildHistory, chatState, saveConversations, workspaceState } from '../../../conversations/page/index.ts';
 import { showToast } from '../../../ui/page/index.ts';
 import { formerFoldersOf, retagChats } from '../../folder-moves.ts';
 import { listed } from '../../list.ts';
 import { waits } from '../../waits.ts';
-import { guardaMetadatosWs, kbUiEnviaADisco, persistWs } from '../layout/index.ts';
-import { renderWsChips } from '../menu/index.ts';
+import { kbUiEnviaADisco } from '../layout/disk.ts';
+import { guardaMetadatosWs, persistWs } from '../layout/save.ts';
+import { renderWsChips } from '../menu/chips.ts';
 import { newcomers } from '../newcomers.ts';
 import { outside } from '../outside.ts';
-import { workspaceState } from '../state.ts';
 
 const CHATS_NOT_SAVED = '⚠ No he podido guardar la nueva carpeta en el historial de chats — lo volveré a intentar';
 

@@ -1,4 +1,4 @@
-import { chatView } from '../../../chat/page/index.ts';
+import { chatView } from '../../../conversations/page/index.ts';
 import { $, isShown } from '../../../ui/page/index.ts';
 import { newcomers } from '../newcomers.ts';
 import { checkFolder, checkWsFolder } from './check.ts';

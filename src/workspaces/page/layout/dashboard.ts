@@ -1,6 +1,6 @@
 // Whether the manager's overview lists a workspace.
+import { workspaceState } from '../../../conversations/page/index.ts';
 import { listed } from '../../list.ts';
-import { workspaceState } from '../state.ts';
 import { guardaMetadatosWs } from './save.ts';
 
 export function ocultaDelPanel(id: string): void {

@@ -1,10 +1,13 @@
 // The layout writer, tied to this page.
+import { startState, workspaceState } from '../../../conversations/page/index.ts';
 import { holdNews, showSentence } from '../../../ui/page/index.ts';
 import { waits } from '../../waits.ts';
 import type { SendAnswer, Writer } from '../../writer/context.ts';
 import * as send from '../../writer/send.ts';
+import { createWriterState } from '../../writer-state.ts';
 import { outside } from '../outside.ts';
-import { startState, workspaceState, writerState } from '../state.ts';
+
+const writerState = createWriterState();
 
 /** Shows a list that came from the disk. Given at the start, because it lays the screen out anew. */
 let listReplaced: Writer['listReplaced'];

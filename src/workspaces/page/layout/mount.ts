@@ -1,22 +1,23 @@
 // Gives a workspace its panels: those that it left in the cache, or new ones.
 import { attemptAsync } from '../../../base/answer.ts';
 import {
+  activeWs,
   allLivePanels,
   type ChatPanel,
   chatIdOf,
   chatState,
   convOf,
-  createPanel,
   gridState,
   holdsChat,
   keptDrafts,
+  makePanel,
   restoreDraft,
+  workspaceState,
 } from '../../../conversations/page/index.ts';
 import { isFilled } from '../../../conversations/record/draft.ts';
 import type { ConversationIndexEntry } from '../../../conversations/records.ts';
 import { chatsOf, type Places } from '../../list.ts';
 import type { Workspace } from '../../records.ts';
-import { activeWs, workspaceState } from '../state.ts';
 import { indexIsComplete } from './save.ts';
 
 /** Loads a chat into a panel. Given at the start, because a chat that was loaded changes the layout. */
@@ -53,6 +54,13 @@ function withoutChatsOpenElsewhere(places: Places): Places {
   return places.map((id) => (id && others.some((panel) => holdsChat(panel, id)) ? null : id));
 }
 
+/** Adds a panel to the workspace that is being built. */
+function addPanel(): ChatPanel {
+  const panel = makePanel();
+  chatState.panels.push(panel);
+  return panel;
+}
+
 function mountChat(panel: ChatPanel, convId: string | null): void {
   const chat = convId && !isInView(convId) && convOf(convId);
   if (!chat) return;
@@ -69,7 +77,7 @@ function mountChat(panel: ChatPanel, convId: string | null): void {
 function bringNewDraftsBack({ id }: Workspace): void {
   const blank = chatState.panels.filter((panel) => !chatIdOf(panel));
   for (const [at, draft] of keptDrafts.takeNew(id).entries()) {
-    if (isFilled(draft)) restoreDraft(blank[at] ?? createPanel(), draft);
+    if (isFilled(draft)) restoreDraft(blank[at] ?? addPanel(), draft);
   }
 }
 
@@ -77,8 +85,7 @@ function buildFirstTime(workspace: Workspace): void {
   // No shape: the grid then takes this workspace's own sizes, not those of the one that was left.
   gridState.rowCounts = [];
   if (indexIsComplete()) workspace.panels = workspace.panels.filter((id) => !id || convOf(id));
-  for (const convId of workspace.panels.length > 0 ? workspace.panels : EMPTY_WORKSPACE)
-    mountChat(createPanel(), convId);
+  for (const convId of workspace.panels.length > 0 ? workspace.panels : EMPTY_WORKSPACE) mountChat(addPanel(), convId);
   bringNewDraftsBack(workspace);
 }
 
@@ -86,7 +93,7 @@ function addMissingChats(workspace: Workspace): void {
   for (const convId of chatsOf(workspace.panels)) {
     if (!convOf(convId) || isInView(convId)) continue;
     const own = chatState.panels.find((panel) => madeFor.get(panel) === convId && isBlank(panel));
-    mountChat(own ?? createPanel(), convId);
+    mountChat(own ?? addPanel(), convId);
   }
 }
 

@@ -1,5 +1,6 @@
 import { attempt } from '../../../base/answer.ts';
 import {
+  activeWs,
   applyHalfView,
   buildHistory,
   CHATS,
@@ -13,12 +14,12 @@ import {
   setActivePanel,
   showView,
   toggleSelect,
+  workspaceState,
 } from '../../../conversations/page/index.ts';
 import { listed } from '../../list.ts';
 import type { Workspace } from '../../records.ts';
-import { checkWsFolder } from '../folder/index.ts';
-import { renderWsChips } from '../menu/index.ts';
-import { activeWs, workspaceState } from '../state.ts';
+import { checkWsFolder } from '../folder/check.ts';
+import { renderWsChips } from '../menu/chips.ts';
 import { cacheCurrentWs, mountPanels } from './mount.ts';
 import { persistWs } from './save.ts';
 

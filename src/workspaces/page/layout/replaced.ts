@@ -1,21 +1,22 @@
 // Follows a list that the writer took from the disk, before anything else can save the panels in view.
 import { CLOSED_AGENT } from '../../../chat/endings.ts';
 import {
+  activeWs,
   buildHistory,
   type ChatPanel,
   chatState,
   focusPanel,
   retirePanel,
   savePanelQueues,
+  workspaceState,
 } from '../../../conversations/page/index.ts';
 import { defaultWorkspace, listed } from '../../list.ts';
 import type { Workspace } from '../../records.ts';
-import { checkWsFolder } from '../folder/index.ts';
-import { renderWsChips } from '../menu/index.ts';
+import { checkWsFolder } from '../folder/check.ts';
+import { renderWsChips } from '../menu/chips.ts';
 import { newcomers } from '../newcomers.ts';
 import { outside } from '../outside.ts';
 import { makeOwnFolder } from '../own-folder.ts';
-import { activeWs, workspaceState } from '../state.ts';
 import { cachedPanels } from './mount.ts';
 import { rememberUsersPlace, switchTo } from './open.ts';
 

@@ -7,15 +7,15 @@ import {
   isWorkspaceOpen,
   showView,
   storedQueueOf,
+  workspaceState,
 } from '../../../conversations/page/index.ts';
 import { lastIsUnanswered } from '../../../conversations/unanswered.ts';
 import { PLAN_LARGO } from '../../../plans/index.ts';
 import { activeAmong, chatsOf } from '../../list.ts';
 import type { Workspace } from '../../records.ts';
-import { renderWsChips } from '../menu/index.ts';
+import { renderWsChips } from '../menu/chips.ts';
 import { newcomers } from '../newcomers.ts';
 import { outside } from '../outside.ts';
-import { workspaceState } from '../state.ts';
 import { cachedPanels } from './mount.ts';
 import { buildWsInBackground, openUnseen, openWorkspace } from './open.ts';
 

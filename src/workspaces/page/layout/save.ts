@@ -3,7 +3,16 @@ import { attempt } from '../../../base/answer.ts';
 import { recordOf } from '../../../base/json.ts';
 import { writeStored } from '../../../base/storage.ts';
 import { shapeKey } from '../../../conversations/grid/weights.ts';
-import { chatIdOf, chatState, convOf, gridState, halfPanel } from '../../../conversations/page/index.ts';
+import {
+  activeWs,
+  chatIdOf,
+  chatState,
+  convOf,
+  gridState,
+  halfPanel,
+  startState,
+  workspaceState,
+} from '../../../conversations/page/index.ts';
 import { readFirstList } from '../../first-list.ts';
 import { workspacesText } from '../../list.ts';
 import { placesInView, placesOutOfView } from '../../places.ts';
@@ -11,7 +20,6 @@ import type { GridSizes, Workspace } from '../../records.ts';
 import { newcomers } from '../newcomers.ts';
 import { outside } from '../outside.ts';
 import { makeOwnFolder } from '../own-folder.ts';
-import { activeWs, startState, workspaceState } from '../state.ts';
 import { kbUiEnviaADisco } from './disk.ts';
 
 export function loadWorkspaces(): void {

@@ -1,12 +1,12 @@
 // The rows of the drop-down, their order, by drag or Alt+Shift with an arrow, and the name of the workspace in view.
 import { readStored, writeStored } from '../../../base/storage.ts';
+import { activeWs, workspaceState } from '../../../conversations/page/index.ts';
 import { $, create, editName, isShown, setText } from '../../../ui/page/index.ts';
 import { listed } from '../../list.ts';
 import type { Workspace } from '../../records.ts';
-import { refreshWsLock } from '../folder/index.ts';
-import { persistWs } from '../layout/index.ts';
+import { refreshWsLock } from '../folder/lock.ts';
+import { persistWs } from '../layout/save.ts';
 import { outside } from '../outside.ts';
-import { activeWs, workspaceState } from '../state.ts';
 import { filtraEspacios } from './filter.ts';
 
 export const chips = () => [...$('wsList').querySelectorAll<HTMLElement>('.ws-chip')];

@@ -1,10 +1,10 @@
 // The right-click menus of a workspace.
+import { workspaceState } from '../../../conversations/page/index.ts';
 import { closeKbCtx, kbCtxMenu, type MenuItem, t } from '../../../ui/page/index.ts';
 import { listed } from '../../list.ts';
-import { newWorkspace } from '../folder/index.ts';
-import { ocultaDelPanel } from '../layout/index.ts';
+import { newWorkspace } from '../folder/choose.ts';
+import { ocultaDelPanel } from '../layout/dashboard.ts';
 import { outside } from '../outside.ts';
-import { workspaceState } from '../state.ts';
 import { closeWsMenu, renameInMenu } from './drop-down.ts';
 import { requestDeleteWs } from './question.ts';
 

@@ -1,4 +1,5 @@
 import { writeStored } from '../../../base/storage.ts';
+import type { PageContext } from '../../../bridge/page/index.ts';
 import { CLOSED_AGENT } from '../../../chat/endings.ts';
 import { halfKeyOf } from '../../../conversations/grid/half.ts';
 import {
@@ -7,17 +8,26 @@ import {
   chatState,
   convOf,
   dropPanel,
+  startState,
   type Withdrawal,
+  workspaceState,
 } from '../../../conversations/page/index.ts';
 import { defaultWorkspace, listed } from '../../list.ts';
-import { openWorkspace, persistWs } from '../layout/index.ts';
+import type { WorkspaceTombstones } from '../../records.ts';
+import { gatherTombstones } from '../../tombstones.ts';
 import { cachedPanels } from '../layout/mount.ts';
+import { openWorkspace } from '../layout/open.ts';
 import { endAgents } from '../layout/replaced.ts';
+import { persistWs } from '../layout/save.ts';
 import { outside } from '../outside.ts';
 import { makeOwnFolder } from '../own-folder.ts';
-import { startState, workspaceState, wsBorradosMapa } from '../state.ts';
 import { renderWsChips } from './chips.ts';
 import { deleteChatsOf, purgeFolder, sweepChatsOf } from './purge.ts';
+
+/** Tells when each workspace was deleted, so that no merge with an older layout brings one back. */
+export function wsBorradosMapa(context: PageContext, extra?: WorkspaceTombstones | string | null): WorkspaceTombstones {
+  return gatherTombstones(context, startState, extra);
+}
 
 /**
  * Ends the workspace's agents while it is still listed: a chat that is saved now must get its folder, not that of the

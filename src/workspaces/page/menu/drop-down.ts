@@ -1,5 +1,5 @@
 // The top bar's button and its drop-down of workspaces.
-import { chatState, closeHistory, focusPanel, viewInFront } from '../../../conversations/page/index.ts';
+import { chatState, closeHistory, focusPanel, viewInFront, workspaceState } from '../../../conversations/page/index.ts';
 import {
   $,
   borrowFocus,
@@ -10,8 +10,8 @@ import {
   returnFocus,
   show,
 } from '../../../ui/page/index.ts';
-import { muestraEnPanel, openWorkspace } from '../layout/index.ts';
-import { workspaceState } from '../state.ts';
+import { muestraEnPanel } from '../layout/dashboard.ts';
+import { openWorkspace } from '../layout/open.ts';
 import { chipAt, chips, idOf, renderWsChips } from './chips.ts';
 import { filtraEspacios } from './filter.ts';
 

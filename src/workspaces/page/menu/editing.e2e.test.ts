@@ -150,7 +150,7 @@ test('the menus hand a workspace to its neighbours, but not from behind a dialog
   await page.getByRole('menuitem', { name: 'Ocultar espacio' }).click();
   expect(await page.evaluate(() => JSON.parse(localStorage.workspaces)[2].dashHidden)).toBe(true);
 
-  await inside.evaluate(({ ui, chat }) => ui.hide(chat.chatView()));
+  await inside.evaluate(({ ui, conversations }) => ui.hide(conversations.chatView()));
   for (const action of ['skills', 'delete']) await api.emit('onWsAction', action);
   expect([await asked.jsonValue(), await page.isVisible('#confirmClose')]).toEqual([['b', 'a', 'vault a'], false]);
 });

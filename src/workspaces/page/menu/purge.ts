@@ -1,14 +1,19 @@
 // The page's side of deleting a workspace's folder.
 import { attemptAsync } from '../../../base/answer.ts';
 import { isAtOrBelow, withoutTrailingSlashes } from '../../../base/paths.ts';
-import { chatState, deleteChats, type Withdrawal } from '../../../conversations/page/index.ts';
+import {
+  chatState,
+  deleteChats,
+  startState,
+  type Withdrawal,
+  workspaceState,
+} from '../../../conversations/page/index.ts';
 import { holdBusy, showToast } from '../../../ui/page/index.ts';
 import type { PurgeAnswer } from '../../channels.ts';
 import type { Workspace } from '../../records.ts';
 import { waits } from '../../waits.ts';
-import { checkWsFolder } from '../folder/index.ts';
+import { checkWsFolder } from '../folder/check.ts';
 import { outside } from '../outside.ts';
-import { startState, workspaceState } from '../state.ts';
 
 const IS_ROOT = 'Esa es la carpeta raíz de datos: no se borra.';
 const UNTOUCHED = 'No se pudo borrar la carpeta: no se ha eliminado nada.';

@@ -1,13 +1,12 @@
 import { attemptAsync } from '../../../base/answer.ts';
 import { APP_NAME } from '../../../base/product.ts';
 import { chatsOfWorkspace } from '../../../conversations/actions/listing.ts';
-import { chatState, type Withdrawal } from '../../../conversations/page/index.ts';
+import { chatState, type Withdrawal, workspaceState } from '../../../conversations/page/index.ts';
 import { askConfirm, type Question, showToast } from '../../../ui/page/index.ts';
 import { listed } from '../../list.ts';
 import type { Workspace } from '../../records.ts';
-import { checkFolder } from '../folder/index.ts';
+import { checkFolder } from '../folder/check.ts';
 import { outside } from '../outside.ts';
-import { workspaceState } from '../state.ts';
 import { deleteWorkspace } from './delete.ts';
 import { tell, usedByAnother } from './purge.ts';
 

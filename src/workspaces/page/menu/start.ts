@@ -1,8 +1,7 @@
-import { chatView } from '../../../chat/page/index.ts';
+import { chatView, workspaceState } from '../../../conversations/page/index.ts';
 import { $, isModalOpen, isShown } from '../../../ui/page/index.ts';
-import { newWorkspace } from '../folder/index.ts';
+import { newWorkspace } from '../folder/choose.ts';
 import { outside } from '../outside.ts';
-import { workspaceState } from '../state.ts';
 import { chipAt, followReordering, idOf } from './chips.ts';
 import { closeWsCtx, openWsCtx } from './context-menus.ts';
 import { closeWsMenu, renameInMenu, startDropDown } from './drop-down.ts';

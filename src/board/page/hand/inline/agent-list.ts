@@ -1,5 +1,6 @@
 import { create, setShown, t } from '../../../../ui/page/index.ts';
-import { agentChoice, choiceRow, kbAgentsByRecency } from '../../editor/index.ts';
+import { agentChoice, kbAgentsByRecency } from '../../editor/agents.ts';
+import { choiceRow } from '../../editor/picker.ts';
 
 const MOST_LISTED = 40;
 

@@ -4,9 +4,9 @@ import { create, hide, t } from '../../../../ui/page/index.ts';
 import { kb, kbCardAnywhere } from '../../../live/general.ts';
 import { typedTitle } from '../../../operations/title.ts';
 import type { KanbanCard } from '../../../records.ts';
-import { agentFields } from '../../editor/index.ts';
+import { agentFields } from '../../editor/agents.ts';
 import { outside, session } from '../../outside.ts';
-import { cardElements } from '../../view/index.ts';
+import { cardElements } from '../../view/shown.ts';
 import { type AgentField, agentField, drawAgents, firstAgent } from './agent-list.ts';
 import { endInlineEdit, openTitle } from './open.ts';
 

@@ -3,7 +3,7 @@ import { kbColTitle } from '../../../live/columns.ts';
 import { kb } from '../../../live/general.ts';
 import { renameColumn } from '../../../operations/columns.ts';
 import { session } from '../../outside.ts';
-import { isRefusedOnGeneral } from '../columns.ts';
+import { isRefusedOnGeneral } from '../agreement.ts';
 import { columnElement } from '../elements.ts';
 import { endInlineEdit, openTitle } from './open.ts';
 

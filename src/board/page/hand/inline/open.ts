@@ -2,7 +2,7 @@
 // it is.
 import { attempt } from '../../../../base/answer.ts';
 import { outside, session } from '../../outside.ts';
-import { renderKanban } from '../../view/index.ts';
+import { renderKanban } from '../../view/paint.ts';
 import { expectKeys } from './lost-keys.ts';
 
 interface Title {

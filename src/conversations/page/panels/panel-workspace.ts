@@ -1,6 +1,7 @@
-import { type ChatPanel, convOf } from '../../conversations/page/index.ts';
-import type { Workspace } from '../records.ts';
-import { activeWs, workspaceState } from './state.ts';
+import type { Workspace } from '../../../workspaces/records.ts';
+import { convOf } from './chat-index.ts';
+import type { ChatPanel } from './panel.ts';
+import { activeWs, workspaceState } from './workspaces.ts';
 
 /** The workspace of a panel. That in view is only the last resort: an agent may work while another one is shown. */
 export function panelWorkspace(panel: ChatPanel): Workspace | null {

@@ -1,10 +1,11 @@
 // The view that the user has in front. What acts on what the user sees asks here, and nobody asks a view.
-import { writeStored } from '../../base/storage.ts';
-import { chatView } from '../../chat/page/index.ts';
-import { $, create, hide, isModalOpen, isShown, show } from '../../ui/page/index.ts';
+import { writeStored } from '../../../base/storage.ts';
+import { $, create, hide, isModalOpen, isShown, show } from '../../../ui/page/index.ts';
+import { guarded } from './failures.ts';
 import { outside } from './outside.ts';
 import type { ChatPanel } from './panel.ts';
-import { guarded } from './record/failures.ts';
+
+export const chatView = () => $('chat');
 
 /** The view of a workspace's chats, from which the page starts. */
 export const CHATS = 'ws';

@@ -1,8 +1,8 @@
-import { workspaceState } from '../../workspaces/page/index.ts';
 import { liveChats, ownPanels } from './hosts.ts';
 import { outside } from './outside.ts';
 import type { ChatPanel } from './panel.ts';
 import { chatState } from './state.ts';
+import { workspaceState } from './workspaces.ts';
 
 /**
  * The panels of all agents: those in view and those of the workspaces that were left, each once. One that was taken

@@ -1,8 +1,8 @@
 // Whether a chat is brought to its end. Everything that wants the end in view asks here, and the user comes first.
 import type { Cancel } from '../../../base/clock.ts';
 import { distanceToEnd, isNearEnd } from '../../grid/scroll-cause.ts';
-import { outside } from '../outside.ts';
-import type { ChatPanel } from '../panel.ts';
+import { outside } from './outside.ts';
+import type { ChatPanel } from './panel.ts';
 import { acceptPlace, measure, noteScroll, pinToEnd } from './scroll-place.ts';
 
 /**

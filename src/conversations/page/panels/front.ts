@@ -1,7 +1,8 @@
-import { CHATS, type ChatPanel, viewWithKeys } from '../../../conversations/page/index.ts';
 import { isPressed } from '../../../shell/accelerator.ts';
 import { isPopupOpen } from '../../../ui/page/index.ts';
-import { workspaceState } from '../../../workspaces/page/index.ts';
+import type { ChatPanel } from './panel.ts';
+import { CHATS, viewWithKeys } from './views.ts';
+import { workspaceState } from './workspaces.ts';
 
 export const chatsHaveKeys = () => viewWithKeys()?.name === CHATS;
 

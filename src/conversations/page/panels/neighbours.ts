@@ -1,12 +1,14 @@
 // What the features of the page need of those above them. `neighbours` in `app/page.ts` tells who gives it.
-import type { ModelId } from '../../accounts/records.ts';
-import type { CardBoard } from '../../board/card-board.ts';
-import type { CardRuns } from '../../board/card-runs.ts';
-import type { KanbanCard } from '../../board/records.ts';
-import type { Loop } from '../../loops/records.ts';
-import type { ChatShareRecord, OwnerContext } from '../../sharing/records.ts';
-import type { ChatHost } from '../live/host.ts';
-import type { ChatMessage, QueuedMessage } from '../records.ts';
+import type { ModelId } from '../../../accounts/records.ts';
+import type { CardBoard } from '../../../board/card-board.ts';
+import type { CardRuns } from '../../../board/card-runs.ts';
+import type { KanbanCard } from '../../../board/records.ts';
+import type { Loop } from '../../../loops/records.ts';
+import type { ChatShareRecord, OwnerContext } from '../../../sharing/records.ts';
+import type { PickedFolder } from '../../../workspaces/channels.ts';
+import type { Workspace } from '../../../workspaces/records.ts';
+import type { ChatHost } from '../../live/host.ts';
+import type { ChatMessage, QueuedMessage } from '../../records.ts';
 import type { ChatPanel } from './panel.ts';
 
 /** An offer to the user who deletes chats that he shares. */
@@ -138,6 +140,23 @@ export interface CardsAtWork extends CardRuns {
   resumenSinMotivo(summary: string): string;
 }
 
+/** Workspaces, as the chats in them see them. */
+export interface WorkspaceView {
+  /** Brings a workspace into view. */
+  openWorkspace(id: string): void;
+  /** Adds a workspace at the end of the list, and does not open it. */
+  addWorkspace(folder: PickedFolder): Workspace;
+  /** Lists a workspace in the manager's overview again, because the user opens it. */
+  muestraEnPanel(id: string): void;
+  /**
+   * Saves what the panels of all workspaces show. `allowBlank`: the user closed, deleted or moved a chat, so the list of
+   * the workspace in view may get shorter.
+   */
+  persistWs(options?: { allowBlank?: boolean }): void;
+  /** Saves the records of all workspaces as they are. */
+  guardaMetadatosWs(): void;
+}
+
 export type ManagerSection = 'prompts' | 'skills' | 'loops' | 'vault';
 
 /** The manager's view, with its overview of all agents. */
@@ -159,6 +178,7 @@ export interface LoopView {
 export interface Neighbours {
   turns: TurnRunner;
   tasks: TaskView;
+  workspaces: WorkspaceView;
   board: BoardView;
   cards: CardsAtWork;
   managerView: ManagerView;

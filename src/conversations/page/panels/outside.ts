@@ -1,4 +1,4 @@
-import type { PageContext } from '../../bridge/page/index.ts';
+import type { PageContext } from '../../../bridge/page/index.ts';
 import type { Neighbours } from './neighbours.ts';
 
 export type Ports = Neighbours;

@@ -1,9 +1,7 @@
-import type { PageContext } from '../../bridge/page/index.ts';
-import type { ChatPanel } from '../../conversations/page/index.ts';
-import type { Workspace, WorkspaceTombstones } from '../records.ts';
-import { createStartState } from '../start-state.ts';
-import { gatherTombstones } from '../tombstones.ts';
-import { createWriterState } from '../writer-state.ts';
+// The workspaces on the page, which `workspaces` fills and changes.
+import type { Workspace } from '../../../workspaces/records.ts';
+import { createStartState } from '../../../workspaces/start-state.ts';
+import type { ChatPanel } from './panel.ts';
 
 /** A workspace that was left: its panels stay alive, so its agents go on working and the way back is instant. */
 export interface CachedWorkspace {
@@ -20,7 +18,7 @@ export interface WorkspaceState {
   WORKSPACES: Workspace[];
   activeWsId: string | null;
   wsCache: Map<string, CachedWorkspace>;
-  /** True while panels are torn down and built: nothing saves the layout, and a new panel is not activated. */
+  /** True while panels are torn down and built: nothing saves the layout. */
   wsRebuilding: boolean;
   /** Whether the workspace in view has lost its folder and is locked until the user locates it. */
   activeFolderMissing: boolean;
@@ -38,13 +36,6 @@ export const workspaceState: WorkspaceState = {
 };
 
 export const startState = createStartState();
-
-/** Tells when each workspace was deleted, so that no merge with an older layout brings one back. */
-export function wsBorradosMapa(context: PageContext, extra?: WorkspaceTombstones | string | null): WorkspaceTombstones {
-  return gatherTombstones(context, startState, extra);
-}
-
-export const writerState = createWriterState();
 
 export function activeWs(): Workspace | null {
   return workspaceState.WORKSPACES.find(({ id }) => id === workspaceState.activeWsId) ?? null;

@@ -1,6 +1,6 @@
 // A chat may show a stretch of itself that does not reach its end. Its last messages then stay in the list, out of view:
 // so whatever is added meanwhile lands below them, never below the stretch, and the way back takes no drawing.
-import type { ChatPanel } from '../panel.ts';
+import type { ChatPanel } from './panel.ts';
 
 export interface Stretch {
   /** Stands between the stretch and the chat's last messages. */

@@ -1,7 +1,7 @@
 // The views that are not built are played. What lies behind the one in front must stay as it is.
 import { expect, test } from 'vitest';
-import { chatPages } from '../../../test/chat-page.ts';
-import { playView } from '../../../test/views.ts';
+import { chatPages } from '../../../../test/chat-page.ts';
+import { playView } from '../../../../test/views.ts';
 
 const openPage = chatPages();
 

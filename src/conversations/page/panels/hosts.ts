@@ -1,6 +1,6 @@
 // The host of each chat. What serves every kind of chat asks here, and nowhere else which kind it has.
 
-import type { ChatHost } from '../live/host.ts';
+import type { ChatHost } from '../../live/host.ts';
 import type { ChatPanel } from './panel.ts';
 
 /** A chat without a place in the grid, as its feature adds it. */

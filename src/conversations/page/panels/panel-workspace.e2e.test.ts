@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { chatPages } from '../../../test/chat-page.ts';
-import type { ChatPanel } from '../../conversations/page/index.ts';
+import { chatPages } from '../../../../test/chat-page.ts';
+import type { ChatPanel } from '../index.ts';
 
 const open = chatPages();
 

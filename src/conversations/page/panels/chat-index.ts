@@ -1,5 +1,5 @@
-import { type Answer, attemptAsync, messageOf } from '../../base/answer.ts';
-import type { ConversationIndexEntry, ConversationPatch, ShareMark } from '../records.ts';
+import { type Answer, attemptAsync, messageOf } from '../../../base/answer.ts';
+import type { ConversationIndexEntry, ConversationPatch, ShareMark } from '../../records.ts';
 import { outside } from './outside.ts';
 import { chatState } from './state.ts';
 import { onItsWay } from './store-calls.ts';

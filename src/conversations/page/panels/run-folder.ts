@@ -1,7 +1,7 @@
-import { attempt } from '../../base/answer.ts';
-import { panelFolder } from '../../workspaces/page/index.ts';
+import { attempt } from '../../../base/answer.ts';
 import { outside } from './outside.ts';
 import type { ChatPanel } from './panel.ts';
+import { panelFolder } from './panel-workspace.ts';
 
 /**
  * The folder in which a panel's agent works. One that the user shares goes on working in the folder that it came from.

@@ -1,7 +1,7 @@
 // Where each chat is scrolled to. Only the user's own moves decide whether it follows its end.
 import { distanceToEnd, isNearEnd, isResized, isUsersMove, type Measures } from '../../grid/scroll-cause.ts';
-import type { ChatPanel } from '../panel.ts';
-import { stretchOf } from '../record/index.ts';
+import type { ChatPanel } from './panel.ts';
+import { stretchOf } from './stretch.ts';
 
 /** Stands for the height of later messages that are not drawn: so far away, in px, is the end from anywhere else. */
 const UNDRAWN = 1_000_000;

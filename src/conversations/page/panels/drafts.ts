@@ -1,10 +1,10 @@
 // Stores the unsent words and attachments of all chats as they change, so that they outlive the page.
-import type { Cancel } from '../../base/clock.ts';
-import { beforeLeaving } from '../../shell/page/index.ts';
-import { showSentence, showToast } from '../../ui/page/index.ts';
-import type { Draft } from '../record/draft.ts';
-import { type KeptDrafts, openDrafts } from '../record/kept-drafts.ts';
-import { waits } from '../waits.ts';
+import type { Cancel } from '../../../base/clock.ts';
+import { beforeLeaving } from '../../../shell/page/index.ts';
+import { showSentence, showToast } from '../../../ui/page/index.ts';
+import type { Draft } from '../../record/draft.ts';
+import { draftNames, type KeptDrafts, openDrafts } from '../../record/kept-drafts.ts';
+import { waits } from '../../waits.ts';
 import { outside } from './outside.ts';
 
 const UNSAVED = 'Lo que escribes sin enviar no se puede guardar: envíalo o cópialo antes de cerrar.';
@@ -46,6 +46,12 @@ export function noteDraft(): void {
   due ??= outside.clock.after(waits.saveDrafts, () =>
     requestIdleCallback(() => saveOnDesktop(), { timeout: waits.saveDraftsAtMost }),
   );
+}
+
+/** Keeps what was written for a chat that no panel shows. */
+export function keepDraftFor(convId: string, draft: Draft): void {
+  keptDrafts.keep(draftNames.chat(convId), draft);
+  noteDraft();
 }
 
 /** Saves the drafts once a message is sent: its words must not come back, whenever the page ends. */

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
-import { startApp } from '../../../test/app.ts';
-import { answered, panelAt, written } from '../../../test/at-desk.ts';
-import { chatPages, FOLDER, OTHER_FOLDER, talk } from '../../../test/chat-page.ts';
-import { setDesk } from '../../../test/desk.ts';
-import { errorLog } from '../../../test/profile.ts';
-import { createWorld } from '../../../test/world.ts';
+import { startApp } from '../../../../test/app.ts';
+import { answered, panelAt, written } from '../../../../test/at-desk.ts';
+import { chatPages, FOLDER, OTHER_FOLDER, talk } from '../../../../test/chat-page.ts';
+import { setDesk } from '../../../../test/desk.ts';
+import { errorLog } from '../../../../test/profile.ts';
+import { createWorld } from '../../../../test/world.ts';
 import type { ChatPanel } from './panel.ts';
 
 const open = chatPages();

@@ -1,8 +1,8 @@
-import type { Cancel } from '../../base/clock.ts';
-import type { Attachment } from '../../chat/records.ts';
-import type { LiveChat } from '../live/chat.ts';
-import type { QueueEntry } from '../live/turn.ts';
-import type { ChatMessage } from '../records.ts';
+import type { Cancel } from '../../../base/clock.ts';
+import type { Attachment } from '../../../chat/records.ts';
+import type { LiveChat } from '../../live/chat.ts';
+import type { QueueEntry } from '../../live/turn.ts';
+import type { ChatMessage } from '../../records.ts';
 
 /** The elements of a panel. Owner: conversations; set once. */
 interface PanelElements {

@@ -1,5 +1,5 @@
-import type { ConversationIndexEntry } from '../records.ts';
-import { createUndoStack } from '../undo-stack.ts';
+import type { ConversationIndexEntry } from '../../records.ts';
+import { createUndoStack } from '../../undo-stack.ts';
 import type { ChatPanel } from './panel.ts';
 
 export interface ChatState {

@@ -1,2 +1,0 @@
-export { dictationTarget } from './target.ts';
-export { dictateIntoField, fallbackDictation, stopOurDictation, toggleDictation } from './toggle.ts';

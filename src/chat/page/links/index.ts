@@ -1,2 +1,0 @@
-export { startLinks } from './listeners.ts';
-export { openLocalLink } from './local-links.ts';

@@ -1,3 +1,0 @@
-import { $ } from '../../ui/page/index.ts';
-
-export const chatView = () => $('chat');
