@@ -75,6 +75,15 @@ test('code that is pasted into a line reaches an agent as it was', async () => {
   expect((await card('k2'))?.content).toBe(content);
 });
 
+test('columns that are aligned by blanks reach an agent as they were', async () => {
+  const { inside, edit, card, paste, page } = await open({ k1: { content: '' } });
+  await edit('k1');
+  await paste({ 'text/plain': 'pid    name' });
+  await page.keyboard.press('Escape');
+  const content = (await card('k1'))?.content ?? '';
+  expect(await inside.evaluate(({ board }, content) => board.boardView.kbLines(content), content)).toBe('pid    name');
+});
+
 test('a picture that cannot be read costs the message no other', async () => {
   const { api, inside } = await open({});
   const sources = ['data:image/jpeg;base64,eA==', 'file:///a/%zz.png', 'data:text/plain,x', 'file:///a/b%20c.png'];

@@ -4,7 +4,7 @@ import { isImageName } from '../../../chat/image-names.ts';
 import { pasteState, whyNotAttached } from '../../../chat/page/index.ts';
 import type { Attachment } from '../../../chat/records.ts';
 import { create, showSentence } from '../../../ui/page/index.ts';
-import { htmlOfLine } from '../../live/html.ts';
+import { hasWideBlanks, htmlOfTyped } from '../../live/html.ts';
 import { outside } from '../outside.ts';
 import { _kbCaretApply, _kbCaretSnap, _kbSettleScroll, changeAt, insertLines, scrollPlaceOf } from './caret.ts';
 import { decodedPath, isFileUrl, storedSource } from './files.ts';
@@ -97,20 +97,17 @@ async function insertFiles(paste: Paste, files: File[]): Promise<void> {
   insert(paste, nodes);
 }
 
-/** One of several lines. An empty one has a height only by its break. */
-const blockOfLine = (line: string) => `<div>${line.trim() ? htmlOfLine(line) : '<br>'}</div>`;
-
 /**
  * Types a text at the caret, by commands that the browser can take back. They take seconds for very many lines, which
  * therefore go in without one.
  */
 function typeText(host: HTMLElement, text: string): void {
   const lines = text.split(/\r\n?|\n/);
-  if (lines.length <= FEW_LINES && !text.includes('\t')) {
+  if (lines.length <= FEW_LINES && !hasWideBlanks(text)) {
     document.execCommand('insertText', false, text);
     return;
   }
-  const html = lines.length === 1 ? htmlOfLine(text) : lines.map(blockOfLine).join('');
+  const html = htmlOfTyped(lines);
   if (lines.length <= MANY_LINES) document.execCommand('insertHTML', false, html);
   else insertLines(host, inert(html), _kbCaretSnap(host));
 }
