@@ -28,16 +28,11 @@ export function sinMarcas(text: MaybeText): string {
   return foldEmptyLines(trimLineEnds(marcasFuera(text))).trim();
 }
 
-function openFenceStart(text: string): number | undefined {
-  const last = fencedBlocks(text, { looseEnds: true }).at(-1);
-  return last && !last.closed ? last.start : undefined;
-}
-
 /** The index of the line that opens a fence which never closes, else -1. */
 export function vallaAbiertaDesde(text: MaybeText): number {
   const whole = text ?? '';
-  const start = openFenceStart(whole);
-  return start === undefined ? -1 : whole.slice(0, start).split('\n').length - 1;
+  const last = fencedBlocks(whole, { looseEnds: true }).at(-1);
+  return last && !last.closed ? whole.slice(0, last.start).split('\n').length - 1 : -1;
 }
 
 /**
@@ -46,8 +41,9 @@ export function vallaAbiertaDesde(text: MaybeText): number {
  */
 export function limpiaColaAbierta(text: MaybeText): string {
   const whole = text ?? '';
-  const start = openFenceStart(whole);
-  if (start === undefined) return whole;
-  const head = whole.slice(0, Math.max(start - 1, 0));
-  return [head, sinMarcas(whole.slice(start))].filter(Boolean).join('\n');
+  const fence = vallaAbiertaDesde(whole);
+  if (fence < 0) return whole;
+  const lines = whole.split('\n');
+  const head = lines.slice(0, fence).join('\n');
+  return [head, sinMarcas(lines.slice(fence).join('\n'))].filter(Boolean).join('\n');
 }

@@ -33,6 +33,18 @@ export interface Directive {
   run(text: string, turn: ReplyTurn): string | Promise<string>;
 }
 
+/** What is known of the work on a turn's tasks, to hold a reply against. */
+export interface Evidence {
+  /** What the agent did with its tools. */
+  actions: readonly string[];
+  /** What the application did for the directives of its replies. */
+  appActions: readonly string[];
+  /** The application has this agent go on with its task by itself. */
+  goesOn?: boolean;
+  /** The agent has done something in this chat before, of which it may tell. */
+  hasWorked?: boolean;
+}
+
 /** Why a reply does not count, if so. */
 export interface Verdict {
   ok: boolean;
@@ -67,16 +79,8 @@ export interface Counting extends Pick<Completions, 'completionForTurn'> {
 
 /** Whether what the reply says is true, and as the user's rules want it. */
 export interface Checks {
-  /**
-   * Holds the text against what was really done, and against the rules; `rules` replace the user's own. `appActions` are
-   * those of its directives.
-   */
-  verifyTurn(
-    text: string,
-    evidence: { actions: readonly string[]; appActions: readonly string[]; goesOn?: boolean; hasWorked?: boolean },
-    asked: string,
-    rules?: readonly string[],
-  ): Verdict;
+  /** Holds the text against the evidence, and against the rules; `rules` replace the user's own. */
+  verifyTurn(text: string, evidence: Evidence, asked: string, rules?: readonly string[]): Verdict;
   /** Holds a reply that the chat already shows against the rules, and may warn below it later. */
   runNnCheck(host: ChatHost, message: ChatMessage, text: string, asked: string): void;
   /**

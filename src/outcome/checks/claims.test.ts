@@ -2,10 +2,11 @@
 import { expect, test } from 'vitest';
 import { ACCIONES_INCOMPLETAS } from '../../accounts/failures/external-kill.ts';
 import { kbTaskText, managerTaskText } from '../../cards/play/task-text.ts';
+import type { Evidence } from '../reply-outcome.ts';
 import { ordersWork } from './asked-words.ts';
-import { type TurnFacts, verdictOn } from './verdict.ts';
+import { verdictOn } from './verdict.ts';
 
-const issuesOf = (reply: string, actions: string[] = [], asked = '', more: Partial<TurnFacts> = {}) =>
+const issuesOf = (reply: string, actions: string[] = [], asked = '', more: Partial<Evidence> = {}) =>
   verdictOn(reply, { actions, appActions: [], ...more }, asked, []).issues;
 
 const EDIT = expect.stringMatching(/^claims code/);

@@ -1,6 +1,7 @@
 // What a reply claims to have done, held against what was really done.
 import { phrase, WORD_END } from '../../base/prose.ts';
 import { hasFailed } from '../line-text.ts';
+import type { Evidence } from '../reply-outcome.ts';
 import { ordersWork, wantsText } from './asked-words.ts';
 import { claimsIn } from './claim-words.ts';
 
@@ -31,13 +32,6 @@ const ONLY_WORDS = /^(?:(?:sent|queued|delivered) a message|leyó) /;
 const TELLS_WHAT = phrase(
   `^\\s*(?:Reading|Searching|Planning|Editing|edited|Writing|Running|ran|used|Using a skill|Using AskUserQuestion)${WORD_END}`,
 );
-
-export interface Evidence {
-  actions: readonly string[];
-  appActions: readonly string[];
-  /** The agent has done something in this chat before, of which it may tell. */
-  hasWorked?: boolean;
-}
 
 const hasSucceeded = (action: string) => !hasFailed(action);
 

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { openRunner } from '../../../test/runner.ts';
 import type { RanTurn } from '../../turns/records.ts';
+import type { Evidence } from '../reply-outcome.ts';
 import { promisesLater } from './promises.ts';
 import { verdictOn } from './verdict.ts';
 
@@ -113,7 +114,7 @@ test.each([
 
 const BUILD = ['Running: npm run build &'];
 
-test.each<[what: string, reply: string, asked: string, facts: Partial<Parameters<typeof verdictOn>[1]>]>([
+test.each<[what: string, reply: string, asked: string, evidence: Partial<Evidence>]>([
   [
     'another agent',
     'Se lo he pasado a Ana. Te aviso cuando termine.',
@@ -125,8 +126,8 @@ test.each<[what: string, reply: string, asked: string, facts: Partial<Parameters
   ['a directive', 'Voy a crearla.', 'Crea una regla', { appActions: ['added rule “Breve”'] }],
   ['its reader, as the text that was wanted', 'Llego tarde. Te aviso cuando acabe.', 'Escribe un mensaje para Ana', {}],
   ['its reader, as a better text', 'Te avisaré cuando acabe.', 'Mejora esto: te aviso cuando termine', {}],
-])('a promise that is kept by %s', (_whom, reply, asked, facts) =>
-  expect(verdictOn(reply, { actions: [], appActions: [], ...facts }, asked, []).issues).toEqual([]),
+])('a promise that is kept by %s', (_whom, reply, asked, evidence) =>
+  expect(verdictOn(reply, { actions: [], appActions: [], ...evidence }, asked, []).issues).toEqual([]),
 );
 
 test.each<[reply: string, did: Partial<RanTurn>]>([

@@ -2,16 +2,11 @@
 import { acknowledgment } from '../acknowledgment.ts';
 import { hasFailed, isUnconfirmed } from '../line-text.ts';
 import { PROMISES_MORE } from '../repairs.ts';
-import type { Verdict } from '../reply-outcome.ts';
+import type { Evidence, Verdict } from '../reply-outcome.ts';
 import { asksForWords, putsOff } from './asked-words.ts';
-import { type Evidence, falseClaims } from './claims.ts';
+import { falseClaims } from './claims.ts';
 import { holdsPromise, promisesLater } from './promises.ts';
 import { BREAKS_RULE, nnDeterministicViolation } from './rules.ts';
-
-export interface TurnFacts extends Evidence {
-  /** The application has this agent go on with its task by itself. */
-  goesOn?: boolean;
-}
 
 const NOBODY_WAKES =
   `${PROMISES_MORE} (a monitor/notification that cannot exist in this environment) instead of finishing the pending ` +
@@ -33,7 +28,7 @@ const isTextFor = (asked: string, actions: readonly string[]) =>
   holdsPromise(asked) || (asksForWords(asked) && actions.every((action) => ONLY_LOOKS.test(action)));
 
 /** What the reply promises, and neither the application nor another agent will keep. */
-function emptyPromises(text: string, { actions, appActions, goesOn }: TurnFacts, asked: string): string[] {
+function emptyPromises(text: string, { actions, appActions, goesOn }: Evidence, asked: string): string[] {
   const done = appActions.filter((action) => !hasFailed(action));
   const isKept = goesOn || done.some((action) => OTHERS_WORK.test(action));
   if (isKept || putsOff(asked) || isTextFor(asked, actions)) return [];
@@ -43,13 +38,13 @@ function emptyPromises(text: string, { actions, appActions, goesOn }: TurnFacts,
   return [...(isLater ? [NOBODY_WAKES] : []), ...(isUndone ? [NOTHING_DONE] : [])];
 }
 
-export function verdictOn(text: string, facts: TurnFacts, asked: string, rules: readonly string[]): Verdict {
+export function verdictOn(text: string, evidence: Evidence, asked: string, rules: readonly string[]): Verdict {
   const issues: string[] = [];
-  if ([...facts.actions, ...facts.appActions].some(isUnconfirmed)) {
+  if ([...evidence.actions, ...evidence.appActions].some(isUnconfirmed)) {
     issues.push('The requested ZUV delivery is not confirmed; this task remains pending.');
   }
-  issues.push(...falseClaims(text, facts, asked));
-  const promises = emptyPromises(text, facts, asked);
+  issues.push(...falseClaims(text, evidence, asked));
+  const promises = emptyPromises(text, evidence, asked);
   // Work that has to go on does so first: the rules are for the reply that ends it.
   const breach = promises.length === 0 && nnDeterministicViolation(rules, text, asked);
   issues.push(...(breach ? [BREAKS_RULE + breach] : promises));

@@ -1,5 +1,6 @@
 // How every agent works, told again with each turn.
 import { APP_NAME } from '../../base/product.ts';
+import { PRIVILEGED_RUN } from '../instructions/forms.ts';
 import { prose } from '../instructions/prose.ts';
 
 export interface Machine {
@@ -16,8 +17,7 @@ const serverWorker = () => prose`
   applications, its clipboard or its system settings from here: what has to happen there goes through the browser's
   explicit file and clipboard controls. Never claim to have controlled or changed the owner's computer.]`;
 
-const elevation = prose`Commands that need administrator rights go through
-  @@ZUV:privileged_run:<BASE64 {"command","cwd"?,"mode"?}>@@.`;
+const elevation = `Commands that need administrator rights go through ${PRIVILEGED_RUN}.`;
 
 const sleep = prose`POWER MANAGEMENT: When the user asks to sleep or lock the computer once the agents finish, emit
   @@ZUV:sleep_when_idle@@. The application then puts the Mac to sleep as soon as nothing is working.`;

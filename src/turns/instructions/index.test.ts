@@ -1,11 +1,19 @@
-import { describe, expect, test } from 'vitest';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
+import { openLoops, storedLoop } from '../../../test/loops.ts';
 import { decodeBase64Text } from '../../base/base64.ts';
+import { addCardDirective } from '../../cards/directives/index.ts';
+import { createLoopDirectives } from '../../loops/directives.ts';
 import { chainDirectives } from '../../outcome/chain.ts';
+import { type AgentWorld, createAgentDirectives } from '../../outcome/directives/index.ts';
 import { reportedProgress } from '../../outcome/progress-reports.ts';
+import type { ReplyTurn } from '../../outcome/reply-outcome.ts';
 import { visible } from '../../outcome/visible.ts';
 import { PLAN_LARGO } from '../../plans/index.ts';
 import { canonicalProductText } from '../../ui/product-text.ts';
+import { administratorCommand } from '../../vault/page/administrator-command.ts';
+import { credentialDirectives } from '../../vault/page/credentials.ts';
 import { systemPrompt } from '../main/direct/system-prompt.ts';
+import { KANBAN_ADD, LOOP_CREATE, LOOP_UPDATE } from './forms.ts';
 import { consultScriptOf, type InstructionOptions, type InstructionTexts, instructionTexts } from './index.ts';
 
 const MODES = {
@@ -56,8 +64,8 @@ const nameOf = (form: string) => /@@ZUV:(\w+)/.exec(form)?.[1] ?? '';
 const filledIn = (form: string) =>
   form
     .replace(/<BASE64 \{(.*)\}>/, (_, keys: string) => {
-      const json = `{${keys.replace(/("\w+")\??/g, '$1:"ñ"')}}`;
-      return Buffer.from(JSON.stringify(JSON.parse(json))).toString('base64');
+      const json = `{${keys.replace(/("\w+")(:"[^"]+")?\??/g, '$1:"ñ"')}}`;
+      return Buffer.from(json).toString('base64');
     })
     .replace(':N@@', ':3@@')
     .replace('<done>/<total>', '40/300')
@@ -146,21 +154,43 @@ test('an agent without a Mac is taught nothing of one', () => {
   expect(ZUV_MANAGER_SYSTEM + ZUV_CLI_SYSTEM + ZUV_TCC).not.toMatch(/\bMac\b|macOS|AppleScript|open -g/);
 });
 
-test('the forms name the keys that the handlers read', () => {
+test('a directive reads each key that its forms teach', async () => {
+  const { list } = await openLoops({ stored: [storedLoop({ id: 'ñ', name: 'ñ' })] });
+  const nothing = {} as never;
+  const directives = [
+    ...createAgentDirectives({ hasPlace: () => true, manager() {} } as unknown as AgentWorld).agents,
+    ...credentialDirectives(nothing, () => {}),
+    ...createLoopDirectives({ list, scopeOf: () => null }),
+    administratorCommand(nothing),
+    addCardDirective(() => nothing),
+  ];
+  const read = new Set<string>();
+  const parse = JSON.parse;
+  const noting = {
+    get(fields: object, key: string) {
+      read.add(key);
+      return Reflect.get(fields, key);
+    },
+    // A directive's identity is made of all keys, whoever reads them.
+    ownKeys: () => [],
+  };
+  const parsing = vi.spyOn(JSON, 'parse').mockImplementation((text) => new Proxy(parse(text), noting));
+  onTestFinished(() => parsing.mockRestore());
+
+  const ofOneSubject = [KANBAN_ADD.forManager, LOOP_CREATE.forLoopAgent, LOOP_UPDATE.forLoopAgent];
+  const taught = [...formsIn(textsOf('desktop').ZUV_CONTROL), ...ofOneSubject];
+  for (const form of taught.filter((one) => one.includes('BASE64'))) {
+    const written = filledIn(form);
+    const turn = { host: {}, actions: [], owns: () => true } as unknown as ReplyTurn;
+    read.clear();
+    for (const { run } of directives) await run(written, turn);
+    const keys = Array.from(form.matchAll(/"(\w+)"/g), ([, key = '']) => key);
+    expect([...read], form).toEqual(expect.arrayContaining(keys));
+  }
+});
+
+test('the example of a directive holds the JSON that stands before it', () => {
   const { ZUV_CONTROL } = textsOf('desktop');
-  const keys = formsIn(ZUV_CONTROL)
-    .filter((form) => form.includes('BASE64'))
-    .map((form) => [nameOf(form), /\{(.*)\}/.exec(form)?.[1]?.replaceAll('"', '')]);
-  expect(keys).toEqual([
-    ['new_agent', 'task,title?,workspace?'],
-    ['rename_chat', 'title'],
-    ['vault_set', 'name,data,project?'],
-    ['vault_delete', 'name,project?'],
-    ['loop_create', 'name,task,stopWhen,intervalMin?,workspace?'],
-    ['loop_update', 'name,id?,workspace?,task?,intervalMin?,enabled?,newName?'],
-    ['privileged_run', 'command,cwd?,mode?'],
-    ['kanban_add', 'title,content?,workspaceName?,priority?'],
-  ]);
   const [, json, encoded = ''] = /(\{\S+\}) makes the line @@ZUV:\w+:([^@]+)@@/.exec(ZUV_CONTROL) ?? [];
   expect(json).toBeDefined();
   expect(decodeBase64Text(encoded)).toBe(json);

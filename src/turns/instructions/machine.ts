@@ -1,19 +1,20 @@
 // What depends on where the agent's commands run.
 
+import { PRIVILEGED_RUN } from './forms.ts';
 import { prose } from './prose.ts';
 
 export const administratorDirective = () => prose`
   ADMINISTRATOR COMMANDS: On the owner's own Mac, commands that need administrator rights are within your reach. Do
   not refuse them, and do not send the user to type them. Emit
-  @@ZUV:privileged_run:<BASE64 {"command","cwd"?,"mode"?}>@@ ("cwd" is the working folder). macOS runs the command as
-  administrator after your reply, and its output reaches you with the user's next message: go on then. Mode "prompt",
-  the default, shows macOS's own password dialog; you never see the password. Mode "unattended" shows no dialog and uses
-  the administrator password that the user stored in the vault, failing openly when there is none; it is for work that
-  the user wants uninterrupted, in the background or for a loop. Mode "auto" takes the stored password when there is
-  one, else the dialog. Use it for installations, system configuration, permissions and anything else that needs those
-  rights. Never put "sudo" in the command: the directive elevates it already. Never claim to run an administrator
-  command without this directive in this turn, and report no result before it has come back. When the user cancels the
-  dialog, say plainly that the command was cancelled and did not run.`;
+  ${PRIVILEGED_RUN} ("cwd" is the working folder). macOS runs the command as administrator after your reply, and its
+  output reaches you with the user's next message: go on then. Mode "prompt", the default, shows macOS's own password
+  dialog; you never see the password. Mode "unattended" shows no dialog and uses the administrator password that the
+  user stored in the vault, failing openly when there is none; it is for work that the user wants uninterrupted, in
+  the background or for a loop. Mode "auto" takes the stored password when there is one, else the dialog. Use it for
+  installations, system configuration, permissions and anything else that needs those rights. Never put "sudo" in the
+  command: the directive elevates it already. Never claim to run an administrator command without this directive in
+  this turn, and report no result before it has come back. When the user cancels the dialog, say plainly that the
+  command was cancelled and did not run.`;
 
 /** What agents are told on other systems than macOS, which alone has a dialog of its own for such commands. */
 export const noAdministrator = () => prose`

@@ -1,5 +1,6 @@
 // The manual of the directives, but for its section on where commands run.
 
+import { KANBAN_ADD, LOOP_CREATE, LOOP_UPDATE } from './forms.ts';
 import { prose } from './prose.ts';
 
 const OPEN_ON_MAC = ' On macOS, open addresses and applications in the background with "open -g".';
@@ -55,19 +56,17 @@ export const manualHead = (hasMac: boolean) => prose`
   line in its front matter holds one emoji, or the absolute path of an image of about 50 by 50 pixels that suits the
   application's look. The vault is the encrypted store of credentials. Workspaces are project folders. Loops are saved
   tasks that the application runs again at an interval, on this computer only and only while it is open; they stop while
-  it is closed. @@ZUV:loop_create:<BASE64 {"name","task","stopWhen","intervalMin"?,"workspace"?}>@@ creates a loop and
-  switches it on; its first pass comes when one interval is over. Always give "stopWhen", the condition under which the
-  loop is finished; "intervalMin" is in minutes, 30 when absent.
-  @@ZUV:loop_update:<BASE64 {"name","id"?,"workspace"?,"task"?,"intervalMin"?,"enabled"?,"newName"?}>@@ changes the loop
-  of that name in place: its task, its interval, whether it is enabled (true or false), its name. Never delete a loop
-  and create it again in order to change it. "task" replaces the whole task, so read the old one before, in
-  ".zuv/loops.json" of the workspace or of the data root, and keep what the user has not changed. What you replace goes
-  into the loop agent's chat, where the user can have it back. A workspace's agent reaches the loops of its workspace;
-  the manager reaches all, and "workspace", a name or a folder, says whose it means: without it, a new one belongs to
-  no workspace. A pass of a loop is one turn: it carries out no directive, nobody answers its
-  questions, and no next chunk follows, so finish there and leave in the working folder what the next pass must know.
-  The loop agent's chat carries out only the directives for loops. Never claim an action in the application without its
-  directive.
+  it is closed. ${LOOP_CREATE.forAll} creates a loop and switches it on; its first pass comes when one interval is
+  over. Always give "stopWhen", the condition under which the loop is finished; "intervalMin" is in minutes, 30 when
+  absent. ${LOOP_UPDATE.forAll} changes the loop of that name in place: its task, its interval, whether it is enabled
+  (true or false), its name. Never delete a loop and create it again in order to change it. "task" replaces the whole
+  task, so read the old one before, in ".zuv/loops.json" of the workspace or of the data root, and keep what the user
+  has not changed. What you replace goes into the loop agent's chat, where the user can have it back. A workspace's
+  agent reaches the loops of its workspace; the manager reaches all, and "workspace", a name or a folder, says whose
+  it means: without it, a new one belongs to no workspace. A pass of a loop is one turn: it carries out no directive,
+  nobody answers its questions, and no next chunk follows, so finish there and leave in the working folder what the
+  next pass must know. The loop agent's chat carries out only the directives for loops. Never claim an action in the
+  application without its directive.
   Working without taking the focus: The user goes on working while you do, so use applications, pages, files and tools
   in the background. Never take the focus, raise a window or seize the pointer or the keyboard, and never make the user
   watch or stop working.${hasMac ? OPEN_ON_MAC : ''} Prefer a headless, command-line or API method to a visible
@@ -97,8 +96,8 @@ const playUnavailable = () => prose`
 /** What agents are told of the board. Only the engine's web server carries out `kanban_play`. */
 export const boardSection = (hasServer: boolean) => prose`
   THE BOARD: It has four columns: "Planificado", "En proceso", "Para revisar" and "Completado".
-  @@ZUV:kanban_add:<BASE64 {"title","content"?,"workspaceName"?,"priority"?}>@@ adds a card to the first,
-  "Planificado"; "priority" is "low", "med", "high" or "urgent". @@ZUV:kanban_done:[cardId]@@, with the id that the
-  board shows in square brackets (keep the brackets), marks a task done, only when you truly completed it.
+  ${KANBAN_ADD.forAll} adds a card to the first, "Planificado"; "priority" is "low", "med", "high" or "urgent".
+  @@ZUV:kanban_done:[cardId]@@, with the id that the board shows in square brackets (keep the brackets), marks a task
+  done, only when you truly completed it.
   ${hasServer ? playOnServer() : playUnavailable()} Use the board directives only when the user asks about the board
   or asks for its pending tasks to be done, as by giving you a card.`;

@@ -9,7 +9,8 @@ import type { Parts } from './parts.ts';
 export const isIdle = ({ panel }: ChatHost) => !panel.busy && !panel._finalizing && !panel._queueCommitting;
 
 /** A task was left unanswered, and resumes before anything else. */
-export const isCut = (host: ChatHost, { tasks }: Parts) => tareaCortada(host, host.history(), tasks.taskWaitOnly);
+export const isCut = (host: ChatHost, { tasks }: Pick<Parts, 'tasks'>) =>
+  tareaCortada(host, host.history(), tasks.taskWaitOnly);
 
 /**
  * Whether a wait that has ended still has something to wake: a task without an answer, or a cut reply that is to go on.
@@ -18,7 +19,7 @@ export const isCut = (host: ChatHost, { tasks }: Parts) => tareaCortada(host, ho
 export const hasOpenTask = (host: ChatHost) => lastIsUnanswered(host.history()) || host.pendingContinuation() !== null;
 
 /** Whether a chat would go on by itself: something waits there, was left unanswered, or was to follow. */
-export const hasWorkLeft = (host: ChatHost, { tasks }: Parts) =>
+export const hasWorkLeft = (host: ChatHost, { tasks }: Pick<Parts, 'tasks'>) =>
   host.panel.queue.length > 0 ||
   host.pendingContinuation() !== null ||
   PLAN_LARGO.enMarcha(host.plan()) ||

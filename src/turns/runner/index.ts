@@ -19,26 +19,30 @@ import { createStops } from './stops/index.ts';
 import { createWatches } from './watches/index.ts';
 import { createWeb } from './web.ts';
 
+const MAKERS: { [Name in keyof Parts]: (ports: RunnerPorts, parts: Parts) => Parts[Name] } = {
+  outcome: createOutcome,
+  repairs: ({ storage }) => createRepairs(storage),
+  tasks: createTasks,
+  pauses: createPauses,
+  checkpoints: createCheckpoints,
+  stops: createStops,
+  queue: createQueue,
+  runs: createRuns,
+  replies: createReplies,
+  failures: createFailures,
+  web: createWeb,
+  limits: createLimits,
+  engines: createEngines,
+  resume: createResume,
+  watches: createWatches,
+  leftTurns: createLeftTurns,
+  newcomers: createNewcomers,
+};
+
 /** Makes all parts of the runner. Starts nothing and reads nothing. */
 export function createRunner(ports: RunnerPorts): Parts {
-  const parts = {} as Parts;
-  return Object.assign(parts, {
-    outcome: createOutcome(ports, parts),
-    repairs: createRepairs(ports.storage),
-    tasks: createTasks(ports, parts),
-    pauses: createPauses(ports, parts),
-    checkpoints: createCheckpoints(ports, parts),
-    stops: createStops(ports, parts),
-    queue: createQueue(ports, parts),
-    runs: createRuns(ports, parts),
-    replies: createReplies(ports, parts),
-    failures: createFailures(ports, parts),
-    web: createWeb(ports),
-    limits: createLimits(ports, parts),
-    engines: createEngines(ports, parts),
-    resume: createResume(ports, parts),
-    watches: createWatches(ports, parts),
-    leftTurns: createLeftTurns(ports, parts),
-    newcomers: createNewcomers(ports, parts),
-  });
+  const names = Object.keys(MAKERS) as (keyof Parts)[];
+  const parts = Object.fromEntries(names.map((name) => [name, {}])) as unknown as Parts;
+  for (const name of names) Object.assign(parts[name], MAKERS[name](ports, parts));
+  return parts;
 }

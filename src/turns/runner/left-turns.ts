@@ -3,7 +3,7 @@ import type { LeftTurn, ProgressEvent } from '../records.ts';
 import type { LeftTurns, Parts } from './parts.ts';
 import type { RunnerPorts } from './ports.ts';
 
-export function createLeftTurns({ api }: RunnerPorts, parts: Parts): LeftTurns {
+export function createLeftTurns({ api }: RunnerPorts, { runs }: Parts): LeftTurns {
   const byChat = new Map<string, LeftTurn>();
 
   /** A turn may get its slot before its chat is opened, and nobody tells that again. */
@@ -23,7 +23,7 @@ export function createLeftTurns({ api }: RunnerPorts, parts: Parts): LeftTurns {
     takeUp(host) {
       const { turn: chat } = host.keys();
       const left = chat && byChat.get(chat);
-      if (!left || !parts.runs.takeUp(host, left)) return false;
+      if (!left || !runs.takeUp(host, left)) return false;
       byChat.delete(chat);
       return true;
     },

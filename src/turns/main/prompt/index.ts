@@ -115,7 +115,8 @@ export function createCliRoad({ services }: MainContext, ports: CliRoadPorts): {
       const reading = noteGiven(services, turn, prompt);
       turn.onProgress({ tokens: 0, models: [prompt.shownName] });
       try {
-        const outcome = await (ports.twoModels.applies(turn) ? ports.twoModels : ports.houses).run(turn, prompt);
+        const order = ports.twoModels.orderFor(turn);
+        const outcome = await (order ? ports.twoModels.run(turn, prompt, order) : ports.houses.run(turn, prompt));
         if (!outcome.aborted) await reading;
         return outcome;
       } catch (thrown) {

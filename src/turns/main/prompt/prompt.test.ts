@@ -42,7 +42,7 @@ function road({ summary = undefined as Summary | undefined, compact = true, both
     vault: { loadVault: () => vault },
     compat: { casaCompat: (model: string) => (model.startsWith('kimi:') ? KIMI : null) },
     museNombre: (model: string) => `Muse ${model}`,
-    twoModels: { applies: () => both, run: run('two') },
+    twoModels: { orderFor: () => (both ? { asked: 'both' as const, words: '' } : undefined), run: run('two') },
     houses: { run: run('one') },
     compaction: { summaryOf: async () => summary, scheduleCompaction: vi.fn() },
     subtasks: { subtaskOn: () => compact },

@@ -7,10 +7,10 @@ import { withoutDirectives } from '../../../outcome/marks.ts';
 import { sinFirmaContexto } from '../../reply-text.ts';
 import { isOnClaude, wantsDebate } from '../../two-models/decision.ts';
 import type { Setting } from '../setting.ts';
-import type { CliRoad, Turn, TurnOutcome } from '../turn.ts';
+import type { Turn, TurnOutcome, TurnPrompt } from '../turn.ts';
 import { type Calls, createCalls, isUsable } from './calls.ts';
 import { compareNote, openingNote, replyNotes, type Said, synthesisNote } from './notes.ts';
-import { orderOf } from './order.ts';
+import { type Order, orderOf } from './order.ts';
 import { claudeSide, gptSide, type Round, type Side, type SidePorts } from './sides.ts';
 
 export interface TwoModelsPorts extends SidePorts {
@@ -20,13 +20,13 @@ export interface TwoModelsPorts extends SidePorts {
 }
 
 export interface TwoModels {
-  /** The user wants both houses for the turn's task, and this turn can have them. */
-  applies(turn: Turn): boolean;
+  /** Whom the user has ordered to do the turn's task, where that takes both houses and this turn can have them. */
+  orderFor(turn: Turn): Order | undefined;
   /**
    * Runs a compare or a debate. It rejects when nobody has answered, and when the acting one has failed in a way that
    * another answer does not mend. Else a side's failure is a text.
    */
-  run: CliRoad;
+  run(turn: Turn, prompt: TurnPrompt, order: Order): Promise<TurnOutcome>;
 }
 
 interface Meeting {
@@ -98,22 +98,22 @@ async function debate(meeting: Meeting): Promise<TurnOutcome> {
 
 export function createTwoModels(ports: TwoModelsPorts): TwoModels {
   return {
-    applies(turn) {
+    orderFor(turn) {
       // One of the sides acts, which would take a review out of its sandbox.
-      if (turn.modelPinned || turn.readOnly) return false;
-      return orderOf(turn) !== undefined && ports.signIn.codexAuthInfo().loggedIn;
+      if (turn.modelPinned || turn.readOnly) return undefined;
+      const order = orderOf(turn);
+      return order && ports.signIn.codexAuthInfo().loggedIn ? order : undefined;
     },
 
-    run(turn, prompt) {
+    run(turn, prompt, { asked, words }) {
       const resumed = !!ports.continuation.resumeEntry(turn.reqId);
-      const order = orderOf(turn);
-      const wantsOwn = order?.asked !== 'other';
+      const wantsOwn = asked === 'both';
       const claudeActs = isOnClaude(turn.model) === wantsOwn;
       const claude = claudeSide(ports, turn, prompt, claudeActs, resumed);
       const gpt = gptSide(ports, turn, prompt, !claudeActs);
       const calls = createCalls(turn, [claude, gpt], resumed || repeatsCutTurn(turn.ctxTail));
       const [acting, reader] = claudeActs ? [claude, gpt] : [gpt, claude];
-      const isDebate = wantsOwn && wantsDebate(order?.words ?? '');
+      const isDebate = wantsOwn && wantsDebate(words);
       const label = isDebate ? 'Claude + ChatGPT debating…' : 'Asking Claude + ChatGPT…';
       turn.onProgress({ label, tokens: 0, models: [claude.name, gpt.name] });
       const meeting = { acting, reader, calls };

@@ -11,6 +11,7 @@ import { historyOf, promptOf, turnOf } from '../../../../test/turns.ts';
 import { createWorld } from '../../../../test/world.ts';
 import { killRunsOf, markStopped } from '../../../agents/main/running-turns.ts';
 import { createTwoModels } from './index.ts';
+import type { Order } from './order.ts';
 
 const say = (text: string): Step[] => [{ do: 'say', text }];
 
@@ -26,8 +27,9 @@ async function setUp(message: string) {
   const { reqId = '' } = turn;
   const prompt = promptOf({ folder: world.root, carpetaDocs: '' });
   world.codex.signIn();
-  expect(twoModels.applies(turn)).toBe(true);
-  const start = () => accounts.leases.inTurn('claude', reqId, () => twoModels.run(turn, prompt));
+  const order = twoModels.orderFor(turn) as Order;
+  expect(order).toBeDefined();
+  const start = () => accounts.leases.inTurn('claude', reqId, () => twoModels.run(turn, prompt, order));
   return { world, agents, reqId, start, runAlone: run };
 }
 

@@ -67,7 +67,7 @@ export function claudeSide(ports: SidePorts, turn: Turn, prompt: TurnPrompt, act
         model: cmodel,
         langOv: prompt.lang,
         noTools: round === 'synthesis' || (acts ? false : 'read'),
-        noMcp: !acts,
+        noMcp: round === 'synthesis' || !acts,
         carpetaDocs: prompt.carpetaDocs,
         onProgress: signsTo(turn, acts),
       }),

@@ -16,6 +16,7 @@ import { avisoAccionesHechas } from '../../../outcome/terminal.ts';
 import { modelNote } from '../prompt/notes.ts';
 import { type FailureFlags, type Turn, turnFailure } from '../turn.ts';
 import { createTwoModels } from './index.ts';
+import type { Order } from './order.ts';
 
 type Reply = string | RunResult | Error | (() => RunResult);
 
@@ -80,14 +81,15 @@ function setUp(message: string, scene: Scene = {}) {
     },
   });
   const turn = turnOf({ messages: historyOf(message), onProgress: (event) => void events.push(event), ...scene.turn });
+  const prompt = promptOf({ lang: 'ENGLISH', carpetaDocs: '/docs', noteA });
   return {
     turn,
     events,
     codexAuthInfo,
     claude: claude.runs,
     gpt: gpt.runs,
-    applies: () => twoModels.applies(turn),
-    run: () => twoModels.run(turn, promptOf({ lang: 'ENGLISH', carpetaDocs: '/docs', noteA })),
+    applies: () => twoModels.orderFor(turn) !== undefined,
+    run: () => twoModels.run(turn, prompt, twoModels.orderFor(turn) as Order),
   };
 }
 
@@ -296,9 +298,9 @@ describe('a debate', () => {
     const { reqId } = t.turn;
     expect(t.events[0]?.label).toBe('Claude + ChatGPT debating…');
     const rounds = [
-      { reqId, noTools: false },
-      { reqId, noTools: false },
-      { reqId: `${reqId}_fin`, noTools: true },
+      { reqId, noTools: false, noMcp: false },
+      { reqId, noTools: false, noMcp: false },
+      { reqId: `${reqId}_fin`, noTools: true, noMcp: true },
     ];
     expect(t.claude).toMatchObject(rounds);
     expect(t.gpt).toMatchObject([{ readOnly: true }, { readOnly: true }]);

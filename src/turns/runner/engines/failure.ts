@@ -13,24 +13,28 @@ export interface ModelFailure {
   close(note: string): void;
 }
 
-export function modelFailure(parts: Parts, host: ChatHost, answer: FailedTurn): ModelFailure {
+export function modelFailure(
+  { failures, runs, stops, tasks }: Parts,
+  host: ChatHost,
+  answer: FailedTurn,
+): ModelFailure {
   const { panel } = host;
   const { _turnGen, _turnModel = '' } = panel;
   const history = host.history();
   const { length } = history;
   // Not only for the next try: the user or a restart may go on with the task before it comes to that.
-  parts.failures.conLoHecho(host, answer);
+  failures.conLoHecho(host, answer);
   const done = history[length];
   return {
     model: _turnModel,
-    mayGoOn: () => parts.stops.autoTurnAllowed(host, { counts: false }),
-    isCurrent: () => host.isCurrent() && panel._turnGen === _turnGen && !parts.stops.isUserStopped(host),
-    runAgain: () => parts.runs.start(host, { automatic: true }),
+    mayGoOn: () => stops.autoTurnAllowed(host, { counts: false }),
+    isCurrent: () => host.isCurrent() && panel._turnGen === _turnGen && !stops.isUserStopped(host),
+    runAgain: () => runs.start(host, { automatic: true }),
     close(note) {
       // The end of a turn tells by itself what was done.
       if (done && history.at(-1) === done) history.pop();
-      parts.failures.cierraTurnoConNota(host, answer, note);
-      holdBack(host, parts);
+      failures.cierraTurnoConNota(host, answer, note);
+      holdBack(host, { tasks });
     },
   };
 }

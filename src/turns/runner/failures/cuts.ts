@@ -23,17 +23,17 @@ function announce(history: ChatMessage[], note: ChatMessage, announcement: ChatM
 
 export function createCuts(
   { chats, clock, repaintOverview, onOnline }: RunnerPorts,
-  parts: Parts,
+  { queue, repairs, runs, stops }: Parts,
 ): Pick<Failures, 'reanudaTrasCorteExterno' | 'start'> {
   /** How the cut task of a chat is put off anew. */
   const putOff = new WeakMap<LiveChat, (ms: number) => void>();
 
-  const mayGoOn = (host: ChatHost) => parts.stops.autoTurnAllowed(host, { counts: false });
+  const mayGoOn = (host: ChatHost) => stops.autoTurnAllowed(host, { counts: false });
 
   function goOn(host: ChatHost, answer: FailedTurn, note: ChatMessage, reason: string | undefined): void {
     // Something else answered it meanwhile.
     if (!mayGoOn(host) || !hasOpenTask(host)) {
-      void parts.queue.panelDrainOne(host);
+      void queue.panelDrainOne(host);
       return;
     }
     if (reason) {
@@ -43,7 +43,7 @@ export function createCuts(
       void host.save();
       repaintOverview();
     }
-    parts.runs.start(host, { automatic: true });
+    runs.start(host, { automatic: true });
   }
 
   return {
@@ -51,7 +51,7 @@ export function createCuts(
       const { panel } = host;
       const cuts = (panel._cortesExternos ?? 0) + 1;
       panel._cortesExternos = cuts;
-      parts.repairs.bumpRepairs(host.keys().repairs);
+      repairs.bumpRepairs(host.keys().repairs);
       if (!mayGoOn(host)) return false;
 
       const note = noteDone(host.history(), answer);

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { CODEX_STUCK, codexErrMsg, codexStartError } from '../../../accounts/failures/codex-wording.ts';
+import { codexErrMsg, codexStartError } from '../../../accounts/failures/codex-wording.ts';
 import { errorDeCorteExterno } from '../../../accounts/failures/external-kill.ts';
 import { BUSY, createWording } from '../../../accounts/failures/wording.ts';
 import { HOUR, MINUTE } from '../../../base/durations.ts';
@@ -49,7 +49,6 @@ test.each<Row>([
   ['a killed agent', failedAnswer(errorDeCorteExterno('SIGKILL', ['Editing a.ts'])), 'resume'],
   ['a kill without a word', { ...bare(''), externalKill: true }, 'resume'],
   ['a dropped line', ran('socket hang up'), 'resume'],
-  ['a hung agent', ran(CODEX_STUCK, SAFE), 'resume'],
   ['a silent Codex', ran(codexErrMsg('codex exited 1', false), { ...SAFE, retryable: true }), 'resume'],
   ['a server error', ran(friendlyCliError({ result: '', status: 503 })), 'resume'],
   ['a save that failed before the turn', bare('Task ownership could not be saved before execution.'), 'resume'],

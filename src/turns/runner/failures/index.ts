@@ -6,12 +6,13 @@ import { createNotes } from './notes.ts';
 import { createSteps } from './steps.ts';
 
 export function createFailures(ports: RunnerPorts, parts: Parts): Failures {
+  const { stops } = parts;
   const steps = createSteps(ports, parts);
 
   return {
     handle(turn, answer) {
       const { host } = turn;
-      const mayGoOn = parts.stops.autoTurnAllowed(host, { counts: false });
+      const mayGoOn = stops.autoTurnAllowed(host, { counts: false });
       const step = decide(answer, { panel: host.panel, mayGoOn, now: ports.clock.now() });
       return steps[step](turn, answer);
     },

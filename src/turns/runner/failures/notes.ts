@@ -50,11 +50,11 @@ export function noteDone(history: ChatMessage[], { actions }: TurnEffects): Chat
 
 export function createNotes(
   { clock, repaintOverview }: RunnerPorts,
-  parts: Parts,
+  { repairs }: Parts,
 ): Pick<Failures, 'cierraTurnoConNota' | 'conLoHecho'> {
   return {
     cierraTurnoConNota(host, answer, note) {
-      parts.repairs.resetRepairs(host.keys().repairs);
+      repairs.resetRepairs(host.keys().repairs);
       showSentBack(host);
       const message = terminalTurnMessage(host.history(), answer, host.word(note), clock.now());
       if (answer.lasting) message._lasting = true;

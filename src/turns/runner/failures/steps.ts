@@ -50,16 +50,16 @@ type NoticeShown = '_tokenMsgShown' | '_apiMsgShown';
 
 export function createSteps(
   { clock, board, logError }: RunnerPorts,
-  parts: Parts,
+  { engines, failures, limits, queue, runs, stops, tasks }: Parts,
 ): Record<Step, (turn: ChatTurn, answer: FailedTurn) => Ending> {
   function runAgain(host: ChatHost): Ending {
-    parts.runs.start(host, { automatic: true });
+    runs.start(host, { automatic: true });
     return 'over';
   }
 
   function tell({ host }: ChatTurn, answer: FailedTurn, advice?: string): Ending {
     const sentence = `⚠ ${sentenceOf(answer)}`;
-    parts.failures.cierraTurnoConNota(host, answer, advice ? `${sentence} — ${advice}` : sentence);
+    failures.cierraTurnoConNota(host, answer, advice ? `${sentence} — ${advice}` : sentence);
     return 'closing';
   }
 
@@ -73,7 +73,7 @@ export function createSteps(
   function leavesTaskBehind(host: ChatHost): boolean {
     const history = host.history();
     const { _turnTaskUsers = [] } = host.panel;
-    const resumable = parts.tasks.taskUsersForTurn([...history, { role: 'user', content: 'continúa' }], true);
+    const resumable = tasks.taskUsersForTurn([...history, { role: 'user', content: 'continúa' }], true);
     const earlier = tasksOfTurn(history, history.findLastIndex(isReply));
     return earlier.some((task) => resumable.includes(task) && !_turnTaskUsers.includes(task));
   }
@@ -82,7 +82,7 @@ export function createSteps(
   const told = new WeakMap<ChatMessage, string>();
 
   function tellOfLimit(host: ChatHost, reason: string): void {
-    const account = parts.limits.houseAccountLine(host.panel._turnModel);
+    const account = limits.houseAccountLine(host.panel._turnModel);
     const limit = usageEpisodeKey(reason, null, account);
     // The manager's chat also has a notice of each limit.
     const task = host.history().findLast((message) => !_esAviso(message) && !message._shared);
@@ -115,17 +115,17 @@ export function createSteps(
     void work.catch((failure) => {
       logError(tag, failure);
       attempt(() => tell(turn, answer));
-      clock.after(0, () => void parts.queue.panelDrainOne(turn.host));
+      clock.after(0, () => void queue.panelDrainOne(turn.host));
     });
     return 'over';
   }
 
   return {
     updateEngine: (turn, answer) =>
-      leaveToEngines(turn, answer, '[motor]', parts.engines.manejaMotorViejo(turn.host, answer)),
+      leaveToEngines(turn, answer, '[motor]', engines.manejaMotorViejo(turn.host, answer)),
 
     checkModel: (turn, answer) =>
-      leaveToEngines(turn, answer, '[modelo]', parts.engines.handleInvalidModel(turn.host, answer)),
+      leaveToEngines(turn, answer, '[modelo]', engines.handleInvalidModel(turn.host, answer)),
 
     tellNotServed: (turn, answer) => tellForGood(turn, answer, NOT_SERVED),
 
@@ -147,8 +147,8 @@ export function createSteps(
     tellLostSession(turn, answer) {
       const { host } = turn;
       host.setPendingContinuation(null);
-      const sentence = parts.engines.textoDeSesion(answer);
-      parts.failures.cierraTurnoConNota(host, answer, `⚠ ${sentence}`);
+      const sentence = engines.textoDeSesion(answer);
+      failures.cierraTurnoConNota(host, answer, `⚠ ${sentence}`);
       keepCardsFromRestarting(board, turn, sentence);
       return 'closing';
     },
@@ -160,12 +160,12 @@ export function createSteps(
 
     tellNotStarted({ host }, answer) {
       const program = casaDeMotor(host.panel._turnModel ?? '') ?? 'claude';
-      parts.failures.cierraTurnoConNota(host, answer, `⚠ El programa «${program}» ${NOT_STARTED}`);
+      failures.cierraTurnoConNota(host, answer, `⚠ El programa «${program}» ${NOT_STARTED}`);
       return 'closing';
     },
 
     resume({ host }, answer) {
-      parts.failures.reanudaTrasCorteExterno(host, answer, cleanErr(answer.error));
+      failures.reanudaTrasCorteExterno(host, answer, cleanErr(answer.error));
       return 'closing';
     },
 
@@ -176,7 +176,6 @@ export function createSteps(
 
     awaitTokens({ host }, answer) {
       const { panel } = host;
-      const { limits } = parts;
       const { error } = answer;
       const reason = sentenceOf(answer);
       const lifts = liftsIn(error, clock.now());
@@ -200,7 +199,7 @@ export function createSteps(
       tellOnce(host, '_apiMsgShown', `⏳ ${sentenceOf(answer)} — ${PROVIDER}`);
       const wait = { timer: '_apiRetryTimer', ms: apiRetryDelay(tries), reason: RESTS.provider } as const;
       wakeAfter(clock, host, wait, () => {
-        if (!hasOpenTask(host) || !parts.stops.autoTurnAllowed(host, { counts: false })) return;
+        if (!hasOpenTask(host) || !stops.autoTurnAllowed(host, { counts: false })) return;
         // For this start alone, which keeps the count of the series.
         panel._apiRetrying = true;
         runAgain(host);

@@ -22,7 +22,7 @@ function capText(name: string, resets: string | null): string {
 
 export function createParks(
   { clock, models }: RunnerPorts,
-  parts: Parts,
+  { limits }: Parts,
 ): Pick<Limits, 'autoSwitchModel' | 'isModelExhausted' | 'unparkModel' | 'parkCappedFromUsage'> {
   const _modelExhaustedUntil = new Map<ModelId, number>();
   /** The models that were parked for what a failed turn said. The provider's figures may correct that. */
@@ -59,7 +59,7 @@ export function createParks(
         if (cap && until > now) {
           _modelExhaustedUntil.set(id, until);
           _errParkedIds.delete(id);
-          if (!_usageCappedIds.has(id)) parts.limits.postUsageNotice(capText(name, cap.resets), id);
+          if (!_usageCappedIds.has(id)) limits.postUsageNotice(capText(name, cap.resets), id);
           _usageCappedIds.add(id);
         } else {
           _usageCappedIds.delete(id);

@@ -23,7 +23,7 @@ function usageRoomToResume({ claude, openai }: UsageSnapshot, model?: ModelId): 
 
 export function createWaiters(
   { api, clock, chats }: RunnerPorts,
-  parts: Parts,
+  { limits, runs, stops }: Parts,
 ): Pick<Limits, 'resumeTokenWaiters' | 'clearTokenWaitFor' | 'start'> {
   let _lastResume = 0;
   /**
@@ -35,9 +35,9 @@ export function createWaiters(
   const canGoOn = (host: ChatHost) => host.isCurrent() && isIdle(host) && hasOpenTask(host);
 
   function goOn(host: ChatHost): void {
-    if (!parts.stops.autoTurnAllowed(host)) return;
+    if (!stops.autoTurnAllowed(host)) return;
     renew(host.panel, noTokenWait());
-    parts.runs.start(host, { automatic: true });
+    runs.start(host, { automatic: true });
   }
 
   function heedFigures(host: ChatHost): void {
@@ -68,7 +68,7 @@ export function createWaiters(
 
   async function readUsage(): Promise<void> {
     const usage = await api.usageGet();
-    parts.limits.parkCappedFromUsage(usage);
+    limits.parkCappedFromUsage(usage);
     resumeTokenWaiters(false, usage);
   }
 

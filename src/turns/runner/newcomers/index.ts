@@ -49,9 +49,9 @@ function nameOf({ panel, keys }: ChatHost): string | undefined {
   return turn ? `own ${turn}` : undefined;
 }
 
-export function createNewcomers(ports: RunnerPorts, parts: Parts): Newcomers {
+export function createNewcomers(ports: RunnerPorts, { queue, resume, stops, tasks }: Parts): Newcomers {
   const { api, chats, clock, newcomers, storage } = ports;
-  const { isUnfinished, isLeftUnfinished } = createUnfinished(api, parts);
+  const { isUnfinished, isLeftUnfinished } = createUnfinished(api, { tasks });
   let begun: Set<unknown> | undefined;
   /**
    * Whether the user has refused the data root. The next start asks about it again, and must not ask about what was
@@ -104,7 +104,7 @@ export function createNewcomers(ports: RunnerPorts, parts: Parts): Newcomers {
       waiting.map(({ msg }) => msg),
     );
     for (const entry of waiting) attempt(() => host.releaseQueued(entry));
-    parts.stops.markUserStopped(host);
+    stops.markUserStopped(host);
     if (!(await host.saveProven({}))) return false;
     const hasLeft = ({ msg }: QueueEntry) => msg._taskStopped && history.includes(msg);
     if (!panel.queue.some(hasLeft)) return true;
@@ -180,8 +180,8 @@ export function createNewcomers(ports: RunnerPorts, parts: Parts): Newcomers {
       host.panel._nextTry = null;
       host.showRest();
     }
-    parts.resume.maybeResume(host, true);
-    clock.after(waits.drainAfterLoad, () => void parts.queue.panelDrainOne(host));
+    resume.maybeResume(host, true);
+    clock.after(waits.drainAfterLoad, () => void queue.panelDrainOne(host));
   }
 
   function letIn(): void {

@@ -14,9 +14,9 @@ const RECENT = 50;
 
 type History = readonly ChatMessage[];
 
-export function createUnfinished(api: Pick<Api, 'convGet' | 'convNewest'>, parts: Parts) {
+export function createUnfinished(api: Pick<Api, 'convGet' | 'convNewest'>, { tasks }: Pick<Parts, 'tasks'>) {
   const isOpen = (history: History) =>
-    lastIsUnanswered(history) || restartErrorAt(history) >= 0 || parts.tasks.sigueTieneMas(history);
+    lastIsUnanswered(history) || restartErrorAt(history) >= 0 || tasks.sigueTieneMas(history);
 
   /** Whether the newest messages tell it all. A bare "continue" is about tasks that may lie far back. */
   function isEnough(recent: History): boolean {
@@ -25,7 +25,7 @@ export function createUnfinished(api: Pick<Api, 'convGet' | 'convNewest'>, parts
   }
 
   return {
-    isUnfinished: (host: ChatHost) => hasWorkLeft(host, parts) || restartErrorAt(host.history()) >= 0,
+    isUnfinished: (host: ChatHost) => hasWorkLeft(host, { tasks }) || restartErrorAt(host.history()) >= 0,
 
     /** The same for a chat that no panel has. Rejects when it cannot be read. */
     async isLeftUnfinished(chat: ConversationIndexEntry, queue: readonly QueuedMessage[]): Promise<boolean> {

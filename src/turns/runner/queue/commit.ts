@@ -94,9 +94,9 @@ function lock(host: ChatHost, entries: readonly QueueEntry[], locked: boolean): 
   }
 }
 
-export function createCommit({ board, logError, toast }: RunnerPorts, parts: Parts) {
+export function createCommit({ board, logError, toast }: RunnerPorts, { stops, tasks, web }: Parts) {
   function makeTask(message: QueuedMessage, batchId: string): void {
-    const ids = parts.tasks.taskCardIds([message], true, true);
+    const ids = tasks.taskCardIds([message], true, true);
     const cardOf = cardFinder(board);
     message.kbCardSnaps ??= {};
     for (const { id, title, content, executionId } of ids.flatMap((id) => cardOf(id) ?? [])) {
@@ -112,7 +112,7 @@ export function createCommit({ board, logError, toast }: RunnerPorts, parts: Par
   function stopOnConflict(host: ChatHost): QueueCommit {
     host.panel._stoppedUnfinished = true;
     host.saveQueue();
-    parts.stops.markUserStopped(host);
+    stops.markUserStopped(host);
     toast(CONFLICT, CONFLICT_MS);
     return { ok: false, conflict: true };
   }
@@ -175,7 +175,7 @@ export function createCommit({ board, logError, toast }: RunnerPorts, parts: Par
       return { ok: false };
     }
 
-    const isStopped = added.length > 0 && parts.stops.isUserStopped(host);
+    const isStopped = added.length > 0 && stops.isUserStopped(host);
     if (isStopped && (await isTakenBack(host, entered, owns))) {
       added.forEach(dropTask);
       dropSnapshots(withoutSnapshots);
@@ -198,7 +198,7 @@ export function createCommit({ board, logError, toast }: RunnerPorts, parts: Par
 
   return async function panelQueueCommitToHistory(host: ChatHost, includeInstruction = false): Promise<QueueCommit> {
     const { panel } = host;
-    if (parts.web.webExecutionBlocked()) return { ok: false, recovery: true };
+    if (web.webExecutionBlocked()) return { ok: false, recovery: true };
     // A panel that is still reading its chat takes another history when it has it.
     if (panel._queueCommitting || panel._hydrating) return { ok: false };
     const token = {};

@@ -18,10 +18,13 @@ import { endsOnFailure, tellHeld } from './order.ts';
 /** After so many tries, a chat whose store keeps failing tries again more seldom. */
 const QUICK_RETRIES = 60;
 
-export function createDrain({ api, clock, board, cards, cardLines }: RunnerPorts, parts: Parts) {
+export function createDrain(
+  { api, clock, board, cards, cardLines }: RunnerPorts,
+  { queue, runs, stops, tasks }: Parts,
+) {
   /** A task that failed ends the row: the next one may count on it. */
   const hasMoreToContinue = (host: ChatHost) =>
-    parts.tasks.sigueTieneMas(host.history(), host.panel._turnTaskUsers) && !endsOnFailure(host.history());
+    tasks.sigueTieneMas(host.history(), host.panel._turnTaskUsers) && !endsOnFailure(host.history());
 
   /** The messages of which the chat has told that they wait for the user. */
   const told = new WeakSet<ChatMessage>();
@@ -35,9 +38,9 @@ export function createDrain({ api, clock, board, cards, cardLines }: RunnerPorts
   function isFree(host: ChatHost): boolean {
     const hasWork = host.panel.queue.length > 0 || hasMoreToContinue(host);
     if (!host.isCurrent() || host.panel._leaving || !isIdle(host) || !hasWork) return false;
-    if (parts.stops.isUserStopped(host)) return false;
+    if (stops.isUserStopped(host)) return false;
     const isWaiting = esperaPropia(host.panel) && lastIsUnanswered(host.history());
-    return !isWaiting && !isCut(host, parts);
+    return !isWaiting && !isCut(host, { tasks });
   }
 
   function waitsForLine(host: ChatHost): boolean {
@@ -87,14 +90,14 @@ export function createDrain({ api, clock, board, cards, cardLines }: RunnerPorts
   async function startHead(host: ChatHost): Promise<boolean> {
     const { panel } = host;
     const history = host.history();
-    const commit = await parts.queue.panelQueueCommitToHistory(host, true);
+    const commit = await queue.panelQueueCommitToHistory(host, true);
     // By now the panel may be closed or have another chat.
     if (!host.isCurrent() || host.history() !== history) return false;
-    const isStopped = parts.stops.isUserStopped(host);
+    const isStopped = stops.isUserStopped(host);
     if (!commit.ok) {
       if (commit.conflict) return false;
       // What the user steered meanwhile found the chat occupied, and nobody else starts it.
-      if (isIdle(host) && !isStopped && isCut(host, parts)) parts.runs.start(host, { automatic: true });
+      if (isIdle(host) && !isStopped && isCut(host, { tasks })) runs.start(host, { automatic: true });
       else if (!commit.stopped) tryAgain(host);
       else if (!isStopped) drainLater(host, 0);
       return false;
@@ -103,7 +106,7 @@ export function createDrain({ api, clock, board, cards, cardLines }: RunnerPorts
     if (panel.busy || isStopped) return false;
     if (commit.added === 0) return panelDrainOne(host);
     if (commit.isUsersTask) renewBudget(host);
-    parts.runs.start(host, { automatic: commit.automaticOnly });
+    runs.start(host, { automatic: commit.automaticOnly });
     // Refused while all that is left waits on the user. What stands behind it may still begin.
     return panel.busy || panelDrainOne(host);
   }
@@ -122,14 +125,14 @@ export function createDrain({ api, clock, board, cards, cardLines }: RunnerPorts
     if (!hasMoreToContinue(host)) {
       dropReplaced(host);
       // The task of a card that was stopped is over, and holds nothing back.
-      if (endsOnFailure(host.history())) parts.tasks.sueltaTarjetas(host);
+      if (endsOnFailure(host.history())) tasks.sueltaTarjetas(host);
       if (waitsForUser(host)) tellWaiting(host);
-      else if (!tellHeld(host, parts)) return startHead(host);
+      else if (!tellHeld(host, { tasks })) return startHead(host);
       return false;
     }
-    host.history().push(parts.tasks.sigueSiguiente(host.history()));
+    host.history().push(tasks.sigueSiguiente(host.history()));
     void host.save();
-    parts.runs.start(host, { automatic: true });
+    runs.start(host, { automatic: true });
     return true;
   }
 

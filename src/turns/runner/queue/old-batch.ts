@@ -42,9 +42,9 @@ function asNew(message: QueuedMessage): QueuedMessage {
   return submitted as QueuedMessage;
 }
 
-export function createBatchReturn({ storage }: RunnerPorts, parts: Parts): Queue['devuelveLoteViejo'] {
+export function createBatchReturn({ storage }: RunnerPorts, { web }: Parts): Queue['devuelveLoteViejo'] {
   return function devuelveLoteViejo(history, key) {
-    if (parts.web.webExecutionBlocked()) return false;
+    if (web.webExecutionBlocked()) return false;
     const returned = unansweredRun(history).slice(1);
     if (returned.length === 0 || !returned.every((message) => isOfOldBatch(message, key))) return false;
 

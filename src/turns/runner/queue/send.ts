@@ -83,7 +83,7 @@ function hasToWait(arrival: Arrival): boolean {
   return hasQueue || Boolean(cut && (cut._sinLanzar || !(wasStopped || cut._taskStopped)));
 }
 
-export function createSending(ports: RunnerPorts, parts: Parts) {
+export function createSending(ports: RunnerPorts, { newcomers, queue, runs, stops, tasks, web }: Parts) {
   const { clock, chats, board, toast } = ports;
 
   /** What keeps the user's words in the composer for a moment. */
@@ -111,7 +111,7 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
     const history = host.history();
     // What is answered alone has nothing go before it that was stopped.
     const isAlone = wasStopped && message._aside;
-    const cut = !isAlone && isCut(host, parts) ? history.findLast(isVisible) : undefined;
+    const cut = !isAlone && isCut(host, { tasks }) ? history.findLast(isVisible) : undefined;
     // Nothing in the queue moves by itself, and what the user says now may be about that.
     const isUsersTurn = !_injected && (wasStopped || endsOnFailure(history) || waitsForUser(host));
     return hasToWait({
@@ -120,7 +120,7 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
       cut,
       wasStopped,
       isSameTask: Boolean(
-        cut && (kbCard ? parts.tasks.taskCardIds([cut], true).includes(kbCard) : isSentAgain(message, cut)),
+        cut && (kbCard ? tasks.taskCardIds([cut], true).includes(kbCard) : isSentAgain(message, cut)),
       ),
       isAnswer: !_injected && isAsked(history),
     });
@@ -175,8 +175,8 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
   function goOn(host: ChatHost): SendResult {
     void host.save();
     if (isIdle(host)) {
-      if (!isCut(host, parts)) void parts.queue.panelDrainOne(host);
-      else if (!esperaPropia(host.panel)) parts.runs.start(host, { automatic: true });
+      if (!isCut(host, { tasks })) void queue.panelDrainOne(host);
+      else if (!esperaPropia(host.panel)) runs.start(host, { automatic: true });
     }
     return { sent: true, queued: true, reqId: null };
   }
@@ -188,7 +188,7 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
     Object.assign(panel, { _badModelRetried: false, _motorProbado: null });
     host.draw(entry.msg);
     host.saveLayout();
-    parts.runs.start(host, { automatic });
+    runs.start(host, { automatic });
     // Not before: the page would stand still at Enter, and the start has yet to make a task of it.
     // A panel that was closed by then has saved its chat, which may be further on in another one.
     clock.after(0, () => host.isCurrent() && void leaveQueue(host, entry));
@@ -203,7 +203,7 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
     const attachments = copyOf(source.attachments ?? []);
     if (!text && attachments.length === 0) return { sent: false, reason: 'empty' };
 
-    const wasStopped = Boolean(attempt(() => parts.stops.isUserStopped(host)));
+    const wasStopped = Boolean(attempt(() => stops.isUserStopped(host)));
     const isUsers = !delivery || delivery.phone !== undefined;
     const reason = delivery ? undefined : reasonToWait(host);
     if (reason) {
@@ -214,10 +214,10 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
     const message = messageOf(text, attachments, delivery);
     const entry = { msg: message };
     // Before the stop is lifted: the page may end in between.
-    if (isUsers) setAside(message, host, wasStopped, parts);
+    if (isUsers) setAside(message, host, wasStopped, { tasks });
     if (isUsers) {
       stuckReset(host);
-      parts.stops.clearUserStopped(host);
+      stops.clearUserStopped(host);
     }
     const needsUser = isTooMany(message._relevos ?? 0);
     if (needsUser) makePlace(host);
@@ -226,13 +226,13 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
     if (!(isQueued ? queueUp(host, message, isUsers, wasStopped) : enter(host, entry))) {
       if (!delivery) toast(NOT_STORED, NOTICE_MS);
       // What the user would have it do instead has not reached it.
-      if (wasStopped) parts.stops.markUserStopped(host);
+      if (wasStopped) stops.markUserStopped(host);
       return { sent: false, reason: 'not_stored' };
     }
-    parts.newcomers.beginChat(host);
+    newcomers.beginChat(host);
     // Not earlier: a fault on the way must cost the user no word.
     if (!delivery) host.clearDraft();
-    if (parts.web.webExecutionBlocked()) toast(AGENTS_PAUSED, PAUSED_NOTICE_MS);
+    if (web.webExecutionBlocked()) toast(AGENTS_PAUSED, PAUSED_NOTICE_MS);
     if (isUsers && letGoOn(host)) host.saveQueue();
     if (isUsers && !message._aside) letFollow(host);
     attempt(() => delivery?.entered?.());

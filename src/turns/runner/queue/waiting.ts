@@ -22,7 +22,10 @@ const STEER_NOTE =
   'y sigue con la MISMA tarea donde la dejaste: NO rehagas lo que ya esté hecho, no empieces de cero y no la des por ' +
   'terminada antes de tiempo.]';
 
-export function createWaiting(ports: RunnerPorts, parts: Parts): Pick<Queue, 'steerNow' | 'dropQueued'> {
+export function createWaiting(
+  ports: RunnerPorts,
+  { newcomers, runs, stops, tasks }: Parts,
+): Pick<Queue, 'steerNow' | 'dropQueued'> {
   const { api, board, clock, toast } = ports;
 
   /**
@@ -36,7 +39,7 @@ export function createWaiting(ports: RunnerPorts, parts: Parts): Pick<Queue, 'st
   function ownersOf(host: ChatHost): TaskKey[] {
     const { panel } = host;
     const running = panel.busy || panel._finalizing ? (panel._turnTaskUsers ?? []) : [];
-    const owners = running.length > 0 || !isCut(host, parts) ? running : parts.tasks.taskUsersForTurn(host.history());
+    const owners = running.length > 0 || !isCut(host, { tasks }) ? running : tasks.taskUsersForTurn(host.history());
     return owners.flatMap((task) => taskKey(task) ?? []);
   }
 
@@ -57,9 +60,9 @@ export function createWaiting(ports: RunnerPorts, parts: Parts): Pick<Queue, 'st
       msg._qid ??= newQueueId();
       letGoOn(host);
       host.saveQueue();
-      parts.newcomers.takeUp(host, entry);
+      newcomers.takeUp(host, entry);
       // The user acts here, and a stopped chat would only say that it was interrupted.
-      parts.stops.clearUserStopped(host);
+      stops.clearUserStopped(host);
       const owners = ownersOf(host);
       if (owners.length > 0) msg._duenos = owners;
       host.releaseQueued(entry);
@@ -73,7 +76,7 @@ export function createWaiting(ports: RunnerPorts, parts: Parts): Pick<Queue, 'st
       } else if (_finalizing && reqId) {
         panel._steerAfter = reqId;
       } else {
-        parts.runs.start(host, { automatic: true });
+        runs.start(host, { automatic: true });
       }
     },
 
@@ -84,8 +87,8 @@ export function createWaiting(ports: RunnerPorts, parts: Parts): Pick<Queue, 'st
         return;
       }
       discardEntry(host, entry, api);
-      tellHeld(host, parts);
-      if (host.panel._nextTry?.awaitsUser && !hasWorkLeft(host, parts)) {
+      tellHeld(host, { tasks });
+      if (host.panel._nextTry?.awaitsUser && !hasWorkLeft(host, { tasks })) {
         host.panel._nextTry = null;
         host.showRest();
       }

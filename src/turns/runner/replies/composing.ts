@@ -23,21 +23,21 @@ export interface Composed {
   isParked: boolean;
 }
 
-export function composer(parts: Parts) {
+export function composer({ outcome }: Pick<Parts, 'outcome'>) {
   /** The application asked again, and got what the user has already seen. */
   function repeats({ host, hasAdvanced, text }: JudgedReply, scopes: readonly DeliveryScope[]): boolean {
     const history = host.history();
     if (hasAdvanced || !harnessRedriven(history)) return false;
-    return parts.outcome.hayEntregaGuardada(history, scopes) || parts.outcome.entregaYaContiene(history, scopes, text);
+    return outcome.hayEntregaGuardada(history, scopes) || outcome.entregaYaContiene(history, scopes, text);
   }
 
   function unfinished(reply: JudgedReply, delivered: string): Composed {
     const { host, completion, text } = reply;
     const isRepeated = repeats(reply, scopesOf(host));
     const reason = isRepeated ? STOOD_STILL : LEFT_UNFINISHED;
-    const { movidas, ajenas } = parts.outcome.stopCountedContinuation(host, completion, reason);
+    const { movidas, ajenas } = outcome.stopCountedContinuation(host, completion, reason);
     const isWorkedElsewhere = movidas === 0 && ajenas > 0;
-    const onCards = parts.outcome.guardaEntregaEnTarjeta(completion.states, delivered);
+    const onCards = outcome.guardaEntregaEnTarjeta(completion.states, delivered);
     // A card shows no more than the beginning. Without one, the chat is the only place for what the hidden turns before
     // have delivered.
     const isWhole = onCards || (!isWorkedElsewhere && completion.states.length === 0);
@@ -48,7 +48,7 @@ export function composer(parts: Parts) {
   return function compose(reply: JudgedReply): Composed {
     const { host, answer, verdict, text, readsOn } = reply;
     if (readsOn && text) return { content: text, isParked: false };
-    const delivered = parts.outcome.completedTaskOutput(text, host, answer.text);
+    const delivered = outcome.completedTaskOutput(text, host, answer.text);
     if (verdict._countPending) return unfinished(reply, delivered);
     const isUnsure = mayHaveDone(reply, [...reply.appActions, ...reply.repeats]);
     return { content: delivered || host.word(isUnsure ? DONE_SILENTLY : NO_ANSWER), isParked: false };

@@ -2,6 +2,7 @@
 import { DELETED_CARD, INTERRUPTED, stoppedBecause, UNKNOWN_CAUSE } from '../../../chat/endings.ts';
 import { terminalTurnMessage } from '../../../outcome/terminal.ts';
 import type { ChatTurn } from '../../../outcome/turn.ts';
+import { t } from '../../../ui/strings.ts';
 import type { FailedTurn, RanTurn } from '../../records.ts';
 import { keepCardsFromRestarting, showSentBack } from '../failures/notes.ts';
 import type { Ending, Parts } from '../parts.ts';
@@ -11,8 +12,7 @@ import { HUNG } from '../watches/stuck.ts';
 
 const MAY_HAVE_ACTED =
   'este intento ya ejecutó acciones reales, así que no se reanuda automáticamente. Pulsa ▶ para continuar.';
-const NOTE_UNANSWERED = 'Tu aviso quedó sin contestar: ';
-const PLAY_AGAIN = 'paraste esa tarjeta. Pulsa ▶ para seguir';
+const UNANSWERED_AS_DELETED = `Tu aviso quedó sin contestar: ${DELETED_CARD}`;
 
 /** What the chat says of the cut. What was done for a card that is deleted has nothing to go on with. */
 export const interruption = ({ safeToReplay, abortReason }: RanTurn) =>
@@ -20,14 +20,14 @@ export const interruption = ({ safeToReplay, abortReason }: RanTurn) =>
     ? INTERRUPTED + MAY_HAVE_ACTED
     : stoppedBecause(abortReason || UNKNOWN_CAUSE);
 
-export function createCut({ board, clock, toast }: RunnerPorts, parts: Parts) {
+export function createCut({ board, clock, toast }: RunnerPorts, { failures, repairs, runs, stops }: Parts) {
   /** Runs the same task again with the user's note, which stands in the history already. */
   function runWithNote({ host, reqId }: ChatTurn, answer: RanTurn): void {
-    parts.failures.conLoHecho(host, answer);
+    failures.conLoHecho(host, answer);
     void host.save();
     host.saveQueue();
     host.panel._steerHandled = reqId;
-    parts.runs.start(host, { automatic: true });
+    runs.start(host, { automatic: true });
   }
 
   function tell({ host }: ChatTurn, answer: RanTurn): void {
@@ -44,15 +44,15 @@ export function createCut({ board, clock, toast }: RunnerPorts, parts: Parts) {
     const { panel } = host;
     const isUnsafe = answer.safeToReplay === false;
     if (isUnsafe) host.setPendingContinuation(null);
-    parts.repairs.resetRepairs(host.keys().repairs);
+    repairs.resetRepairs(host.keys().repairs);
 
     const isCardStop = panel._corteDeTarjetaReq === reqId;
     if (isCardStop && (panel._steerReq === reqId || panel._steerAfter === reqId)) {
       Object.assign(panel, { _steerReq: false, _steerAfter: false });
-      toast(host.word(NOTE_UNANSWERED + (answer.abortReason === DELETED_CARD ? DELETED_CARD : PLAY_AGAIN)));
+      toast(host.word(answer.abortReason === DELETED_CARD ? UNANSWERED_AS_DELETED : t('kbSteerSinContestar')));
     }
     // Also after giving a note, or while a hung turn ends, the user may have stopped the chat.
-    const mayRunAgain = !isCardStop && !parts.stops.isUserStopped(host);
+    const mayRunAgain = !isCardStop && !stops.isUserStopped(host);
     // A page that has begun anew since knows of the steer by its reason alone.
     const isSteered = panel._steerReq === reqId || answer.abortReason === STEER_REASON;
     if (isSteered && mayRunAgain) {
@@ -65,9 +65,9 @@ export function createCut({ board, clock, toast }: RunnerPorts, parts: Parts) {
         // Like a process that was killed from outside: after a moment, and told what it had done.
         const { actions } = answer;
         const cut: FailedTurn = { ok: false, error: HUNG, actions, safeToReplay: false };
-        if (parts.failures.reanudaTrasCorteExterno(host, cut, `El agente ${HUNG}.`)) return 'closing';
+        if (failures.reanudaTrasCorteExterno(host, cut, `El agente ${HUNG}.`)) return 'closing';
       } else {
-        if (parts.stops.autoTurnAllowed(host, { counts: false })) parts.runs.start(host, { automatic: true });
+        if (stops.autoTurnAllowed(host, { counts: false })) runs.start(host, { automatic: true });
         return 'over';
       }
     }

@@ -27,10 +27,10 @@ const SHARE_SYNC_MS = 500;
  */
 const noteOfActions = ({ actions }: RanTurn): ChatMessage => ({ ...avisoAccionesHechas(actions), _aviso: true });
 
-export function createDelivery(ports: RunnerPorts, parts: Parts) {
+export function createDelivery(ports: RunnerPorts, { outcome, repairs }: Parts) {
   const { api, clock, isShared, isWeb, onNextFrame } = ports;
-  const compose = composer(parts);
-  const addLines = createDoneLine(ports, parts);
+  const compose = composer({ outcome });
+  const addLines = createDoneLine(ports, { outcome });
   const saveReply = createLineSave(ports);
 
   /** The reply as a message, without keys that have no value: a proven save compares the stored text. */
@@ -74,12 +74,11 @@ export function createDelivery(ports: RunnerPorts, parts: Parts) {
    */
   function endContinuation({ host, verdict }: JudgedReply): void {
     const { panel } = host;
-    const { repairs } = host.keys();
-    const isLastTry =
-      parts.repairs.getRepairs(repairs) >= MAX_REPAIR_ATTEMPTS || (panel._autoChain ?? 0) >= AUTO_CHAIN_MAX;
+    const key = host.keys().repairs;
+    const isLastTry = repairs.getRepairs(key) >= MAX_REPAIR_ATTEMPTS || (panel._autoChain ?? 0) >= AUTO_CHAIN_MAX;
     if (!verdict._trunc || isLastTry) host.setPendingContinuation(null);
     if (verdict._trunc) return;
-    parts.repairs.resetRepairs(repairs);
+    repairs.resetRepairs(key);
     panel._contDirs = null;
   }
 
@@ -93,9 +92,9 @@ export function createDelivery(ports: RunnerPorts, parts: Parts) {
   function lookOver({ host, chatKey, text }: JudgedReply, message: ChatMessage, asked: string): void {
     if (isShared(chatKey)) clock.after(SHARE_SYNC_MS, () => void attempt(() => ports.shareSyncNow?.()));
     // The rules of the user who shared it have been applied already.
-    if (!host.panel._ownerRules) attempt(() => parts.outcome.runNnCheck(host, message, text, asked));
+    if (!host.panel._ownerRules) attempt(() => outcome.runNnCheck(host, message, text, asked));
     attempt(() =>
-      parts.outcome.runCritic(host, message, text, asked, [message.appSummary ?? [], message.appActions ?? []].flat()),
+      outcome.runCritic(host, message, text, asked, [message.appSummary ?? [], message.appActions ?? []].flat()),
     );
   }
 
@@ -113,7 +112,7 @@ export function createDelivery(ports: RunnerPorts, parts: Parts) {
     warn(reply, message);
     endContinuation(reply);
     if (verdict._countPending) {
-      parts.outcome.pushPendingDelivery(host.history(), answer.text, scopesOf(host), message.ts ?? 0, completion);
+      outcome.pushPendingDelivery(host.history(), answer.text, scopesOf(host), message.ts ?? 0, completion);
     }
 
     // A card may be lost until it is done. Without any, one save takes the delivery with its line and the end of the
@@ -122,11 +121,11 @@ export function createDelivery(ports: RunnerPorts, parts: Parts) {
     if (!hasCards) closePlan(reply);
     const isPlain = !hasCards && !PLAN_LARGO.enMarcha(host.plan());
     const ownLine = isPlain ? addLines(reply, message, isParked) : undefined;
-    if (!(await parts.outcome.persistCompletionDelivery(completion, message, reply)) || !reply.owns()) return 'over';
+    if (!(await outcome.persistCompletionDelivery(completion, message, reply)) || !reply.owns()) return 'over';
     const isStored = isPlain && completion.deliveryMessageId !== undefined;
     reportStored(ports, reply, message);
     if (hasCards) closePlan(reply);
-    if (!verdict._countPending) parts.outcome.continuaTareaLarga(host, reply.hasReported);
+    if (!verdict._countPending) outcome.continuaTareaLarga(host, reply.hasReported);
     const asked = lastUserText(host.history());
     const line = isPlain ? ownLine : addLines(reply, message, isParked);
     if (!isStored) saveReply(host, { message, line, isParked });

@@ -10,7 +10,7 @@ import type { RunnerPorts } from '../ports.ts';
 import { isHonest, type JudgedReply } from './reply.ts';
 import { unseenFailures } from './unseen.ts';
 
-export function createDoneLine({ board, clock }: RunnerPorts, parts: Parts) {
+export function createDoneLine({ board, clock }: RunnerPorts, { outcome }: Pick<Parts, 'outcome'>) {
   /** Ties the cards that wait for the user to the line of the chat. They show it once that is on disk. */
   function tieToCards({ completion, text }: JudgedReply, line: string): void {
     const parked = board
@@ -45,7 +45,7 @@ export function createDoneLine({ board, clock }: RunnerPorts, parts: Parts) {
     const { host, answer, actions, completion, lineKey, repeats, summary } = reply;
     const isUnfinished = PLAN_LARGO.enMarcha(host.plan()) || !completion.complete;
     actions.push(...unseenFailures(reply), ...repeats, ...toldAsFailed(answer.notDone));
-    const line = parts.outcome.commitActions(host, message, {
+    const line = outcome.commitActions(host, message, {
       key: lineKey,
       actions,
       summary: isParked ? LINEA_SIN_CERRAR : summary,

@@ -12,6 +12,7 @@ import { createRepair } from './repair.ts';
 import { saidBy, withQuestions } from './reply-text.ts';
 
 export function createReplies(ports: RunnerPorts, parts: Parts): Replies {
+  const { pauses, stops } = parts;
   const endCut = createCut(ports, parts);
   const { read, keepCredentials } = createReading(ports, parts);
   const judge = createJudging(parts);
@@ -25,7 +26,7 @@ export function createReplies(ports: RunnerPorts, parts: Parts): Replies {
       if (answer.aborted) return endCut(turn, answer);
       // The answer was on its way already. Its agent never hears of the stop, so what it did is noted like that of any
       // other.
-      if (parts.stops.isUserStopped(turn.host)) {
+      if (stops.isUserStopped(turn.host)) {
         return endCut(turn, { ...answer, aborted: true, abortReason: STOPPED_BY_USER });
       }
       if (!turn.owns()) return 'over';
@@ -34,7 +35,7 @@ export function createReplies(ports: RunnerPorts, parts: Parts): Replies {
         const kept = await keepCredentials(turn, answer);
         if (!kept) return 'over';
         const asking = { ...kept, text: withQuestions(kept.text, true) };
-        if ((await parts.pauses.parkTaskWait(turn, asking)) || !turn.owns()) return 'over';
+        if ((await pauses.parkTaskWait(turn, asking)) || !turn.owns()) return 'over';
         if (asking._parkedWait) return 'closing';
       }
       const reply = await read(turn, { ...answer, text: withQuestions(answer.text) });

@@ -26,7 +26,7 @@ const UNKNOWN_OUTCOME =
   'A prior app directive has an unknown outcome. Inspect its current result before continuing; the matching action was ' +
   'not replayed and is not confirmed complete.';
 
-export function createJudging(parts: Parts) {
+export function createJudging({ outcome, repairs }: Parts) {
   function verdictOn({ host, answer, text, saysNothing, appActions }: Reply): Verdict {
     if (saysNothing) return EMPTY;
     if (isTruncatedReply(text)) return CUT;
@@ -39,7 +39,7 @@ export function createJudging(parts: Parts) {
       // What failed then may have been done since.
       appActions: [...new Set([...appActions, ...done])],
     };
-    return parts.outcome.verifyTurn(text, evidence, lastUserText(host.history()), host.panel._ownerRules);
+    return outcome.verifyTurn(text, evidence, lastUserText(host.history()), host.panel._ownerRules);
   }
 
   /** Has an action that may have happened looked for, and never repeated, whatever else is wrong with the reply. */
@@ -53,16 +53,16 @@ export function createJudging(parts: Parts) {
     const { host, completion, actions } = reply;
     const { _directiveUnresolved: unresolved } = host.panel;
     if (reply.readsOn && !unresolved?.length) {
-      parts.outcome.commitCounts(completion, host);
+      outcome.commitCounts(completion, host);
       const verdict = verdictOn(reply);
       // It does go on later.
       return { ...reply, verdict: asksToGoOn(verdict) ? COUNTS : verdict, hasAdvanced: false };
     }
     const honest = withUnknownOutcomes(verdictOn(reply), unresolved);
-    const verdict = parts.outcome.verifyCompletion(completion, honest, reply);
+    const verdict = outcome.verifyCompletion(completion, honest, reply);
     // Asked only here, because asking moves the marks.
-    const hasAdvanced = verdict._countPending === true && parts.outcome.countedTurnAdvanced(completion);
-    if (hasAdvanced) parts.repairs.resetRepairs(host.keys().repairs);
+    const hasAdvanced = verdict._countPending === true && outcome.countedTurnAdvanced(completion);
+    if (hasAdvanced) repairs.resetRepairs(host.keys().repairs);
     return { ...reply, verdict, hasAdvanced, appActions: [...new Set([...reply.appActions, ...actions])] };
   };
 }

@@ -61,7 +61,10 @@ const KEEPS = 'vault_set';
 const withThose = (keeping: boolean, text: string) =>
   replaceOutsideCode(text, CLOSED, (written) => (directiveNames(written).has(KEEPS) === keeping ? written : ''));
 
-export function createReading({ cardClaims, directives, nuevaClaveLinea }: RunnerPorts, parts: Parts) {
+export function createReading(
+  { cardClaims, directives, nuevaClaveLinea }: RunnerPorts,
+  { checkpoints, outcome, tasks }: Parts,
+) {
   const openReply = (begun: ChatTurn, answer: RanTurn) => ({
     ...begun,
     answer,
@@ -80,11 +83,10 @@ export function createReading({ cardClaims, directives, nuevaClaveLinea }: Runne
     const { actions, host, owns } = turn;
     // Should the turn end here, the user still reads what it asks.
     const text = withThose(true, withQuestions(answer.text));
-    if (!(await parts.checkpoints.preserveDirectiveIntent(turn, text, answer)) || !owns()) return undefined;
+    if (!(await checkpoints.preserveDirectiveIntent(turn, text, answer)) || !owns()) return undefined;
     const left = await carryOut(rows, chainDedupeDirectives(text, host.panel), turn);
     if (left === undefined || !owns()) return undefined;
-    if (!(await parts.checkpoints.settleDirectiveIntent(turn, actions, { ...answer, text })) || !owns())
-      return undefined;
+    if (!(await checkpoints.settleDirectiveIntent(turn, actions, { ...answer, text })) || !owns()) return undefined;
     const appActions = [...actions, ...(host.panel._directiveRepeats ?? [])];
     return { ...answer, text: withThose(false, answer.text), appActions };
   }
@@ -93,29 +95,29 @@ export function createReading({ cardClaims, directives, nuevaClaveLinea }: Runne
   async function read(begun: ChatTurn, given: RanTurn): Promise<Reply | undefined> {
     const { host, actions, owns } = begun;
     // An agent that only closes its task, because it was asked to, has given its report before.
-    const isReported = () => hasRealContent(parts.outcome.completedTaskOutput('', host, given.text));
+    const isReported = () => hasRealContent(outcome.completedTaskOutput('', host, given.text));
     const hasWords = hasRealContent(given.text) || isReported();
     const answer = hasWords ? given : { ...given, text: withSummary(given.text) };
     host.panel._cortesExternos = 0;
     const turn = openReply(begun, answer);
-    if (!(await parts.checkpoints.preserveDirectiveIntent(turn, answer.text, answer)) || !owns()) return undefined;
+    if (!(await checkpoints.preserveDirectiveIntent(turn, answer.text, answer)) || !owns()) return undefined;
 
     attempt(() => cardClaims.kbReclamaHechas(turn));
-    const claimed = parts.outcome.completionForTurn(answer.text, host);
-    parts.tasks.liftStallOf(claimed.doneIds, host.history());
+    const claimed = outcome.completionForTurn(answer.text, host);
+    tasks.liftStallOf(claimed.doneIds, host.history());
     const left = await carryOut(directives, chainDedupeDirectives(claimed.text, host.panel), turn);
     if (left === undefined || !owns()) return undefined;
     // Its save must not take a plan along that has moved already: a page that ends here reads the whole reply again.
     const appActions = [...new Set(actions)];
-    if (!(await parts.checkpoints.settleDirectiveIntent(turn, appActions, answer)) || !owns()) return undefined;
+    if (!(await checkpoints.settleDirectiveIntent(turn, appActions, answer)) || !owns()) return undefined;
 
     // The directives may have changed the board.
-    const completion = parts.outcome.completionForTurn(answer.text, host);
-    const progress = parts.outcome.aplicaProgreso(left, turn, completion.report);
-    const { text: told, summary } = parts.outcome.applySummaryDirective(progress.text);
+    const completion = outcome.completionForTurn(answer.text, host);
+    const progress = outcome.aplicaProgreso(left, turn, completion.report);
+    const { text: told, summary } = outcome.applySummaryDirective(progress.text);
     // Behind a fence that never closes a directive passes for code, and would be stored with what it carries.
     const shown = limpiaColaAbierta(visible(told));
-    const whole = completion.complete ? parts.outcome.completedTaskOutput(shown, host, answer.text) : shown;
+    const whole = completion.complete ? outcome.completedTaskOutput(shown, host, answer.text) : shown;
     const repeats = host.panel._directiveRepeats ?? [];
     const isAnswer = hasRealContent(whole) || isSignEnough(shown, turn);
     const instead = isAnswer ? undefined : wordsInstead(turn, completion, [...appActions, ...repeats]);

@@ -26,19 +26,19 @@ function joinUnit(history: ChatMessage[], draft: ChatMessage): void {
   Object.assign(draft, unit);
 }
 
-export function createRepair(ports: RunnerPorts, parts: Parts) {
+export function createRepair(ports: RunnerPorts, { outcome, repairs, runs, stops, tasks }: Parts) {
   const { cardClaims, clock } = ports;
 
   function isDue({ host, answer, verdict, appActions, readsOn }: JudgedReply): boolean {
     if (readsOn && !verdict._countPending) return false;
     return isSentBack({
       verdict,
-      waitsOnUser: !verdict.ok && parts.tasks.taskWaitOnly(host),
+      waitsOnUser: !verdict.ok && tasks.taskWaitOnly(host),
       hasToolActions: answer.actions.length > 0,
       // An agent that has said nothing may try again what has had no effect.
       hasAppActions: appActions.some((action) => !verdict._emptyOnly || !hadNoEffect(action)),
       safeToReplay: answer.safeToReplay,
-      repairs: parts.repairs.getRepairs(host.keys().repairs),
+      repairs: repairs.getRepairs(host.keys().repairs),
       autoTurns: host.panel._autoChain ?? 0,
     });
   }
@@ -57,7 +57,7 @@ export function createRepair(ports: RunnerPorts, parts: Parts) {
     const history = host.history();
     history.push(draft);
     if (verdict._countPending) {
-      parts.outcome.pushPendingDelivery(history, answer.text, scopesOf(host), ts, completion);
+      outcome.pushPendingDelivery(history, answer.text, scopesOf(host), ts, completion);
       joinUnit(history, draft);
     }
     if (text) host.draw(draft);
@@ -104,7 +104,7 @@ export function createRepair(ports: RunnerPorts, parts: Parts) {
   async function store(reply: JudgedReply, draft: ChatMessage | undefined, note: ChatMessage): Promise<boolean> {
     const { host, completion, owns } = reply;
     const actions = [...reply.appActions];
-    const isKept = !draft || (await parts.outcome.persistCompletionDelivery(completion, draft, { ...reply, actions }));
+    const isKept = !draft || (await outcome.persistCompletionDelivery(completion, draft, { ...reply, actions }));
     if (!isKept || !owns()) return false;
     if (completion.deliveryMessageId === undefined) void host.save();
     // It tells of cards that are complete only now. The save with which the next turn begins takes that along.
@@ -119,7 +119,7 @@ export function createRepair(ports: RunnerPorts, parts: Parts) {
       appActions: [...judged.appActions, ...judged.repeats, ...toldAsFailed(answer.notDone)],
     };
     const goesOn = asksToGoOn(verdict);
-    if (!hasAdvanced) parts.repairs.bumpRepairs(host.keys().repairs);
+    if (!hasAdvanced) repairs.bumpRepairs(host.keys().repairs);
     actions.length = 0;
     const draft = goesOn ? keepDraft(reply) : undefined;
     if (!(await store(reply, draft, addNote(reply, goesOn)))) return 'over';
@@ -130,8 +130,8 @@ export function createRepair(ports: RunnerPorts, parts: Parts) {
       host.panel._sentBack = { reply: unseen, issue: warningOf(verdict) };
     }
     // What waits behind the task may begin, when the rest of it waits on the user by now.
-    if (!parts.stops.autoTurnAllowed(host, { counts: !verdict._countPending })) return 'closing';
-    parts.runs.start(host, { automatic: true });
+    if (!stops.autoTurnAllowed(host, { counts: !verdict._countPending })) return 'closing';
+    runs.start(host, { automatic: true });
     return 'over';
   }
 

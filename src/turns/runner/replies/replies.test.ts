@@ -27,7 +27,8 @@ async function openTraced(outcome: Partial<ReplyOutcome> = {}, directives: Direc
   const cardClaims = traced({ kbReclamaHechas() {}, kbCierreSiTarjetas: () => '' });
   const opened = openRunner({ outcome: traced({ ...unjudged, ...outcome }), api, cardClaims, directives });
   const { runner, chat, write } = opened;
-  Object.assign(runner, { checkpoints: traced(runner.checkpoints), pauses: traced(runner.pauses) });
+  Object.assign(runner.checkpoints, traced({ ...runner.checkpoints }));
+  Object.assign(runner.pauses, traced({ ...runner.pauses }));
   const talk = chat();
   await write({ ...talk, host: traced(talk.host, SCREEN) }, 'Pinta');
   steps.length = 0;

@@ -13,13 +13,13 @@ const GO_ON =
   'what was already completed and do NOT redo it; finish the remaining work.]';
 
 /** Goes on in a chat that ended on an error, after its user has chosen another model. */
-function createAfterError(parts: Parts): Pick<Resume, 'resumableAfterError' | 'continueAfterError'> {
+function createAfterError({ runs, stops, web }: Parts): Pick<Resume, 'resumableAfterError' | 'continueAfterError'> {
   return {
     // Another model is no order to go on with what the user has stopped.
-    resumableAfterError: (host) => (parts.stops.isUserStopped(host) ? undefined : resumableErrorAt(host.history())),
+    resumableAfterError: (host) => (stops.isUserStopped(host) ? undefined : resumableErrorAt(host.history())),
 
     continueAfterError(host) {
-      if (parts.web.webExecutionBlocked()) return;
+      if (web.webExecutionBlocked()) return;
       const history = host.history();
       const failedAt = history.findLastIndex(isAnswer);
       const error = history[failedAt];
@@ -30,7 +30,7 @@ function createAfterError(parts: Parts): Pick<Resume, 'resumableAfterError' | 'c
       history.push({ role: 'user', content: GO_ON, _system: true });
       void host.save();
       host.panel._resumed = false;
-      parts.runs.start(host, { automatic: true });
+      runs.start(host, { automatic: true });
     },
   };
 }

@@ -29,9 +29,12 @@ const CUT_BY_RESTART =
 /** The longest limit is a week's. A task that has waited for longer is one of the past. */
 const LIMIT_LASTS = 8 * DAY;
 
-export function createRestart(ports: RunnerPorts, parts: Parts): Pick<Resume, 'maybeResume' | 'resumeOpened'> {
+export function createRestart(
+  ports: RunnerPorts,
+  { leftTurns, newcomers, outcome, repairs, runs, stops, tasks, web }: Parts,
+): Pick<Resume, 'maybeResume' | 'resumeOpened'> {
   const { board, clock } = ports;
-  const kbReviveCardsOnResume = createCardRevival(ports, parts);
+  const kbReviveCardsOnResume = createCardRevival(ports, { tasks });
   const pageStartedAt = clock.now();
 
   /** Does something later, if the panel still has the same chat. `run` looks at everything anew. */
@@ -54,9 +57,9 @@ export function createRestart(ports: RunnerPorts, parts: Parts): Pick<Resume, 'm
   function resumeTask(host: ChatHost): void {
     later(host, waits.resumeAfterLoad, () => {
       if (!isIdle(host) || esperaPropia(host.panel) || !lastIsUnanswered(host.history())) return;
-      if (!parts.stops.autoTurnAllowed(host)) return;
+      if (!stops.autoTurnAllowed(host)) return;
       kbReviveCardsOnResume(host);
-      parts.runs.start(host, { automatic: true });
+      runs.start(host, { automatic: true });
     });
   }
 
@@ -69,8 +72,8 @@ export function createRestart(ports: RunnerPorts, parts: Parts): Pick<Resume, 'm
         if (tries > 0) continueReply(host, waits.continuationRetry, tries - 1);
         return;
       }
-      if (!parts.stops.autoTurnAllowed(host)) return;
-      parts.repairs.bumpRepairs(host.keys().repairs);
+      if (!stops.autoTurnAllowed(host)) return;
+      repairs.bumpRepairs(host.keys().repairs);
       host.panel._contDirs = pending.dirs;
       host.history().push({
         role: 'user',
@@ -78,26 +81,27 @@ export function createRestart(ports: RunnerPorts, parts: Parts): Pick<Resume, 'm
         _system: true,
         _verifier: true,
       });
-      parts.runs.start(host, { automatic: true });
+      runs.start(host, { automatic: true });
     });
   }
 
   /** True when nothing is left to ask: a turn of the chat is still there, or nothing may go on. */
   function isSettled(host: ChatHost): boolean {
-    if (parts.newcomers.mustRest(host)) return true;
-    attempt(() => parts.outcome.finishDelivery(host));
+    if (newcomers.mustRest(host)) return true;
+    attempt(() => outcome.finishDelivery(host));
     // A turn whose agent still works, or has ended meanwhile, is not run again, also while it cannot be taken up.
-    if (parts.leftTurns.takeUp(host) || parts.leftTurns.isWaiting(host.keys().turn ?? '')) return true;
-    if (parts.web.webExecutionBlocked() || parts.tasks.taskWaitOnly(host)) return true;
-    if (!parts.stops.isUserStopped(host)) return false;
-    parts.stops.rest(host);
+    if (leftTurns.takeUp(host) || leftTurns.isWaiting(host.keys().turn ?? '')) return true;
+    if (web.webExecutionBlocked() || tasks.taskWaitOnly(host)) return true;
+    if (!stops.isUserStopped(host)) return false;
+    stops.rest(host);
     return true;
   }
 
   function maybeResume(host: ChatHost, isAtStart = clock.now() - pageStartedAt < START_LASTS): void {
     if (isSettled(host)) return;
     const { panel } = host;
-    const { turn: chat, repairs } = host.keys();
+    const keys = host.keys();
+    const chat = keys.turn;
     if (panel._resumedConv !== chat) Object.assign(panel, { _resumed: false, _resumedFor: null, _resumedConv: chat });
     if (panel._resumed || panel.busy) return;
     if (isAtStart) dropRestartError(host);
@@ -105,12 +109,12 @@ export function createRestart(ports: RunnerPorts, parts: Parts): Pick<Resume, 'm
     if (lastIsUnanswered(host.history())) {
       panel._resumed = true;
       resumeTask(host);
-    } else if (host.pendingContinuation() && parts.repairs.getRepairs(repairs) < MAX_REPAIR_ATTEMPTS) {
+    } else if (host.pendingContinuation() && repairs.getRepairs(keys.repairs) < MAX_REPAIR_ATTEMPTS) {
       panel._resumed = true;
       continueReply(host, waits.resumeAfterLoad, CONTINUATION_TRIES);
     } else if (PLAN_LARGO.enMarcha(host.plan()) && panel._resumedFor !== chat) {
       panel._resumedFor = chat;
-      parts.outcome.continuaTareaLarga(host, true);
+      outcome.continuaTareaLarga(host, true);
     }
   }
 
@@ -126,7 +130,7 @@ export function createRestart(ports: RunnerPorts, parts: Parts): Pick<Resume, 'm
    */
   function isOfCardAtWork(host: ChatHost): boolean {
     const history = host.history();
-    const left = parts.tasks.tarjetasDeLoCortado(history);
+    const left = tasks.tarjetasDeLoCortado(history);
     const task = history.findLast(isVisible);
     return board
       .cards()
@@ -143,9 +147,9 @@ export function createRestart(ports: RunnerPorts, parts: Parts): Pick<Resume, 'm
         error._lasting = true;
         void host.saveProven({ webCheckpoint: true });
       }
-      if (!hasWorkLeft(host, parts)) return;
+      if (!hasWorkLeft(host, { tasks })) return;
       if (waitedForLimit(host) || isOfCardAtWork(host)) maybeResume(host, false);
-      else parts.stops.rest(host);
+      else stops.rest(host);
     },
   };
 }

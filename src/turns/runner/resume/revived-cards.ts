@@ -7,16 +7,19 @@ import { isOfAnotherRun } from '../../../outcome/tasks/holds.ts';
 import type { Parts } from '../parts.ts';
 
 /** Sets the cards of a task that is about to resume to work again, so that nobody takes them for abandoned. */
-export function createCardRevival({ board, clock }: { board: CardBoard; clock: Clock }, parts: Parts) {
+export function createCardRevival(
+  { board, clock }: { board: CardBoard; clock: Clock },
+  { tasks }: Pick<Parts, 'tasks'>,
+) {
   return function kbReviveCardsOnResume(host: ChatHost): void {
-    const { taskCardIds, taskUsersForTurn } = parts.tasks;
     const history = host.history();
     const last = history.findLast((message) => message.role === 'user' && !_esAviso(message) && !message._shared);
-    const tasks = new Set([...(last ? [last] : []), ...taskUsersForTurn(history)]);
+    const left = new Set([...(last ? [last] : []), ...tasks.taskUsersForTurn(history)]);
     const cardOf = cardFinder(board);
     const revived = new Set(
-      [...tasks].flatMap((task) =>
-        taskCardIds([task])
+      [...left].flatMap((task) =>
+        tasks
+          .taskCardIds([task])
           .flatMap((id) => cardOf(id) ?? [])
           .filter((card) => !isOfAnotherRun(task, card)),
       ),

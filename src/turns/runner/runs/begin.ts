@@ -30,7 +30,7 @@ function renewTries(panel: LiveChat, isAutomatic: boolean): void {
   Object.assign(panel, { _relevoCuenta: false, _apiRetrying: false });
 }
 
-export function createBeginning(ports: RunnerPorts, parts: Parts) {
+export function createBeginning(ports: RunnerPorts, { newcomers, stops, tasks }: Parts) {
   const { clock, chats, models, board } = ports;
 
   function bindTaskCards(host: ChatHost, cardIds: string[], reqId: string, isAutomatic: boolean): void {
@@ -77,7 +77,7 @@ export function createBeginning(ports: RunnerPorts, parts: Parts) {
 
   return function begin(host: ChatHost, isAutomatic: boolean, left?: LeftTurn): Run {
     const { panel } = host;
-    parts.newcomers.beginChat(host);
+    newcomers.beginChat(host);
     const last = host.history().findLast(({ _shared }) => !_shared);
     const isNudged = Boolean(left) || (last?.role === 'user' && Boolean(last._hidden || last._system));
     renewTries(panel, isAutomatic);
@@ -93,20 +93,20 @@ export function createBeginning(ports: RunnerPorts, parts: Parts) {
     });
     if (!isAutomatic) {
       panel._sentBack = null;
-      parts.stops.clearUserStopped(host);
+      stops.clearUserStopped(host);
     }
 
-    parts.tasks.freezeTurnTasks(host);
+    tasks.freezeTurnTasks(host);
     // The agent of a turn that is taken up has its request already.
     if (!left) tellEdits(board, host);
-    const cardIds = parts.tasks.taskCardIds(panel._turnTaskUsers ?? []);
-    parts.newcomers.beginCards(cardIds);
+    const cardIds = tasks.taskCardIds(panel._turnTaskUsers ?? []);
+    newcomers.beginCards(cardIds);
     attempt(() => bindTaskCards(host, cardIds, reqId, isAutomatic));
     attempt(() => dropReplayedPlan(host, cardIds));
     const { turn: chatKey } = host.keys();
     const generation = (panel._turnGen ?? 0) + 1;
     panel._turnGen = generation;
-    const owns = captureTurnOwnership(host, parts.stops);
+    const owns = captureTurnOwnership(host, stops);
     attempt(() => openLongPlan(host, isNudged));
 
     const t0 = takeEnterTime(panel);

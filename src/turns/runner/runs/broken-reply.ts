@@ -19,7 +19,7 @@ const NOT_ASSEMBLED =
   'datos guardados antes de continuar.';
 const NOT_APPLIED = '⚠ Esta respuesta no se pudo procesar del todo. Comprueba lo hecho antes de continuar.';
 
-export function createBrokenReplies(ports: RunnerPorts, parts: Parts) {
+export function createBrokenReplies(ports: RunnerPorts, { stops }: Parts) {
   function recordOf({ host, actions }: Run, answer: RanTurn, failure: unknown, warning: string): ChatMessage {
     const content = [limpiaColaAbierta(visible(answer.text)), warning].filter(Boolean).join('\n\n');
     const ending = { ...answer, error: messageOf(failure), safeToReplay: false };
@@ -32,7 +32,7 @@ export function createBrokenReplies(ports: RunnerPorts, parts: Parts) {
     if (codeOf(failure) === DELIVERY_ASSEMBLY) {
       const _qid = `assembly-failure:${crypto.randomUUID()}`;
       const record = { ...recordOf(run, answer, failure, NOT_ASSEMBLED), _qid, _assemblyFailure: true };
-      stopWithRecord(ports, parts, host, record);
+      stopWithRecord(ports, { stops }, host, record);
       return false;
     }
     if (lastIsUnanswered(host.history())) {

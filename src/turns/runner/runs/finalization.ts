@@ -14,17 +14,17 @@ import { createBrokenReplies } from './broken-reply.ts';
 import { hasPanel, type Run, showIdle } from './run.ts';
 
 /** What follows every turn that came to an end, whatever the end was. */
-function createClosing({ isWeb, repaintOverview }: RunnerPorts, parts: Parts) {
+function createClosing({ isWeb, repaintOverview }: RunnerPorts, { stops, tasks, web }: Parts) {
   /**
    * Whether the chat goes on. A stop holds the queue back, unless it was one card's, or the user has written since and
    * so lifted it.
    */
   function goesOn({ host, reqId }: Run, answer: TurnAnswer): boolean {
     const { panel } = host;
-    if (parts.stops.isUserStopped(host)) return false;
+    if (stops.isUserStopped(host)) return false;
     if (!answer.ok && holdsQueue(answer)) {
       // What is tried again by itself needs no word of the user, and the queue follows it.
-      if (!esperaPropia(panel)) holdBack(host, parts);
+      if (!esperaPropia(panel)) holdBack(host, { tasks });
       return false;
     }
     const isStopped = answer.ok && answer.aborted;
@@ -32,7 +32,7 @@ function createClosing({ isWeb, repaintOverview }: RunnerPorts, parts: Parts) {
     const isAsked = isStopped && (STOPS_OF_USER.includes(answer.abortReason) || panel._corteDeTarjetaReq === reqId);
     if (isStopped && !isAsked) return false;
     if (panel.queue.length > 0) return true;
-    return answer.ok && !isStopped && parts.tasks.sigueTieneMas(host.history(), panel._turnTaskUsers);
+    return answer.ok && !isStopped && tasks.sigueTieneMas(host.history(), panel._turnTaskUsers);
   }
 
   /** Closes the turn. True when the next task of the chat may begin. */
@@ -41,7 +41,7 @@ function createClosing({ isWeb, repaintOverview }: RunnerPorts, parts: Parts) {
     const { panel } = host;
     if (isWeb) {
       const confirmed = host.history().find(({ _webExecutionId }) => _webExecutionId === reqId);
-      await parts.web.webCompleteOutcome(host, reqId, confirmed);
+      await web.webCompleteOutcome(host, reqId, confirmed);
     }
     repaintOverview();
     if (!hasPanel(run)) return false;
@@ -58,6 +58,7 @@ const CAME_LATE =
 
 export function createFinalization(ports: RunnerPorts, parts: Parts) {
   const { board, chats, clock } = ports;
+  const { failures, leftTurns, queue, repairs, replies, runs, stops } = parts;
   const close = createClosing(ports, parts);
   const keepBroken = createBrokenReplies(ports, parts);
   let _postTurn = 0;
@@ -68,7 +69,7 @@ export function createFinalization(ports: RunnerPorts, parts: Parts) {
   async function tellStored({ host, reqId, chatKey }: Run): Promise<void> {
     // A chat that has left the panel was saved by whoever took it out.
     const isHere = host.isCurrent() && host.keys().turn === chatKey;
-    if (!isHere || (await host.saveProven({}))) parts.leftTurns.stored(reqId);
+    if (!isHere || (await host.saveProven({}))) leftTurns.stored(reqId);
   }
 
   /** The same, but the page of a very long chat gets a breath before, because the turn's end has just saved it. */
@@ -80,7 +81,7 @@ export function createFinalization(ports: RunnerPorts, parts: Parts) {
   /** Ends a turn whose answer could not be applied. True when the next task of the chat may begin. */
   async function endBroken(run: Run, answer: TurnAnswer, failure: unknown): Promise<boolean> {
     if (!run.owns()) return false;
-    parts.repairs.resetRepairs(run.host.keys().repairs);
+    repairs.resetRepairs(run.host.keys().repairs);
     // A task that was cut or has failed is resumed by the watches.
     if (!answer.ok || answer.aborted) return false;
     const goesOn = keepBroken(run, answer, failure);
@@ -91,9 +92,9 @@ export function createFinalization(ports: RunnerPorts, parts: Parts) {
   /** Applies the answer and closes the turn. True when the next task of the chat may begin. Never rejects. */
   async function conclude(run: Run, answer: TurnAnswer): Promise<boolean> {
     try {
-      const ending = await (answer.ok ? parts.replies.handle(run, answer) : parts.failures.handle(run, answer));
+      const ending = await (answer.ok ? replies.handle(run, answer) : failures.handle(run, answer));
       const goesOn = ending !== 'over' && (await close(run, answer));
-      if (ending === 'stored') parts.leftTurns.stored(run.reqId);
+      if (ending === 'stored') leftTurns.stored(run.reqId);
       else void attemptAsync(() => tellStoredApart(run));
       return goesOn;
     } catch (failure) {
@@ -112,11 +113,11 @@ export function createFinalization(ports: RunnerPorts, parts: Parts) {
       if (panel[field] === reqId) panel[field] = false;
     }
     if (panel._corteDeTarjetaReq === reqId) panel._corteDeTarjetaReq = null;
-    if (!isSteered || isDone || !hasPanel(run) || parts.stops.isUserStopped(host)) return;
+    if (!isSteered || isDone || !hasPanel(run) || stops.isUserStopped(host)) return;
     // Below the reply, which would count as the steer's answer should this turn have to wait, or its page end.
     host.history().push({ role: 'user', _hidden: true, content: CAME_LATE });
     void host.save();
-    parts.runs.start(host, { automatic: true });
+    runs.start(host, { automatic: true });
   }
 
   /** Sees to the answer, frees the panel, and lets the queue go on. */
@@ -141,7 +142,7 @@ export function createFinalization(ports: RunnerPorts, parts: Parts) {
     attempt(() => runSteered(run));
     attempt(() => board.refreshKbAgentPills());
     attempt(() => ports.turnOver?.(host));
-    if (goesOn && hasPanel(run)) void parts.queue.panelDrainOne(host);
+    if (goesOn && hasPanel(run)) void queue.panelDrainOne(host);
   }
 
   return { finalize, finalizing: () => _postTurn };

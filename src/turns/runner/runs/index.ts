@@ -39,6 +39,7 @@ function isEndStored(history: readonly ChatMessage[], { reqId, startedAt }: Left
 }
 
 export function createRuns(ports: RunnerPorts, parts: Parts): Runs {
+  const { failures, leftTurns, resume, stops, tasks, watches, web } = parts;
   const begin = createBeginning(ports, parts);
   const { send, receive } = createRequests(ports, parts);
   const { finalize, finalizing } = createFinalization(ports, parts);
@@ -55,7 +56,7 @@ export function createRuns(ports: RunnerPorts, parts: Parts): Runs {
   /** Drops the answer of a turn that has lost its panel. What the panel shows by now stays as it is. */
   function leave(run: Run): void {
     if (isLatest(run)) showIdle(run);
-    parts.leftTurns.stored(run.reqId);
+    leftTurns.stored(run.reqId);
   }
 
   /** Carries a turn from its request to its end. */
@@ -65,8 +66,8 @@ export function createRuns(ports: RunnerPorts, parts: Parts): Runs {
     const { host, reqId } = run;
     const answer = await answerOf(run).catch(brokenOff);
     attempt(() => host.clearProgress(reqId));
-    if (parts.watches.isSettled(reqId)) {
-      parts.leftTurns.stored(reqId);
+    if (watches.isSettled(reqId)) {
+      leftTurns.stored(reqId);
       return;
     }
     countEnded();
@@ -74,7 +75,7 @@ export function createRuns(ports: RunnerPorts, parts: Parts): Runs {
     if (answer && isHere) return finalize(run, answer);
     leave(run);
     // The engine knows nothing of the turn any more.
-    if (isHere) parts.resume.maybeResume(host);
+    if (isHere) resume.maybeResume(host);
   }
 
   function follow(run: Run, answerOf: Parameters<typeof carry>[1]): void {
@@ -98,10 +99,10 @@ export function createRuns(ports: RunnerPorts, parts: Parts): Runs {
       const stopped = stoppedBefore();
       const effects: RanTurn = { ...stopped, actions, safeToReplay: false };
       // Without a known action it may have acted, but nobody can say so.
-      parts.failures.cierraTurnoConNota(host, effects, interruption(actions.length > 0 ? effects : stopped));
+      failures.cierraTurnoConNota(host, effects, interruption(actions.length > 0 ? effects : stopped));
     }
-    parts.stops.rest(host);
-    void attemptAsync(async () => (await host.saveProven({})) && parts.leftTurns.stored(reqId));
+    stops.rest(host);
+    void attemptAsync(async () => (await host.saveProven({})) && leftTurns.stored(reqId));
   }
 
   /**
@@ -110,25 +111,25 @@ export function createRuns(ports: RunnerPorts, parts: Parts): Runs {
    */
   function waitsOnUser(host: ChatHost): boolean {
     if (!host.history().some(isHeld)) return false;
-    parts.tasks.resumeTaskWait(host);
-    return parts.tasks.taskWaitOnly(host);
+    tasks.resumeTaskWait(host);
+    return tasks.taskWaitOnly(host);
   }
 
   return {
     start(host, { automatic }) {
       const { panel } = host;
-      if (!canBegin(host) || parts.web.webExecutionBlocked()) return;
+      if (!canBegin(host) || web.webExecutionBlocked()) return;
       if (panel._hydrating) {
         // One of the user's own is not made automatic by another that comes meanwhile.
         panel._runAfterHydrate = { automatic: automatic && panel._runAfterHydrate?.automatic !== false };
         return;
       }
       try {
-        if (waitsOnUser(host) || (automatic && parts.stops.soloQuedanParadas(host))) return;
+        if (waitsOnUser(host) || (automatic && stops.soloQuedanParadas(host))) return;
         follow(begin(host, automatic), send);
       } catch (failure) {
         // Else the chat would only seem to rest. What waits behind the task would fail too, so the caller also stops.
-        parts.failures.cierraTurnoConNota(host, {}, NOT_BEGUN);
+        failures.cierraTurnoConNota(host, {}, NOT_BEGUN);
         throw failure;
       }
     },
@@ -138,17 +139,17 @@ export function createRuns(ports: RunnerPorts, parts: Parts): Runs {
       // What the chat could not take waits in page storage, until the user acts.
       const isKeptAside = readStored(ports.storage, checkpointKey(left.convId)) !== null;
       if (left.state !== 'running' && (isKeptAside || isEndStored(host.history(), left))) {
-        parts.leftTurns.stored(left.reqId);
+        leftTurns.stored(left.reqId);
         return false;
       }
       const isCut = left.state === 'cut';
-      if (isCut && parts.stops.isUserStopped(host)) {
+      if (isCut && stops.isUserStopped(host)) {
         tellCut(host, left);
         return false;
       }
-      if (isCut && !parts.stops.autoTurnAllowed(host, { counts: false })) return false;
-      if (isCut && parts.stops.soloQuedanParadas(host)) {
-        parts.leftTurns.stored(left.reqId);
+      if (isCut && !stops.autoTurnAllowed(host, { counts: false })) return false;
+      if (isCut && stops.soloQuedanParadas(host)) {
+        leftTurns.stored(left.reqId);
         return false;
       }
       if (isCut) prepareRepeat(host, left);

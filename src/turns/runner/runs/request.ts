@@ -44,14 +44,14 @@ export const brokenOff = (failure: unknown): FailedTurn => ({
   error: messageOf(failure) || 'request failed',
 });
 
-export function createRequests(ports: RunnerPorts, parts: Parts) {
+export function createRequests(ports: RunnerPorts, { leftTurns, outcome, stops }: Parts) {
   const { api, clock, chats, models } = ports;
 
   /** Takes the words of the user who shared the chat. The reply is held to their rules too. */
   async function takeOwners(run: Run): Promise<OwnersWords | null> {
     const { panel } = run.host;
     // Only a turn that he begins himself can wait for him.
-    const mayAsk = () => !panel._autoTurnRun && hasPanel(run) && !parts.stops.isUserStopped(run.host);
+    const mayAsk = () => !panel._autoTurnRun && hasPanel(run) && !stops.isUserStopped(run.host);
     panel._asksUser = true;
     const owners = await ports.ownersWords(run.chatKey, mayAsk);
     if (!hasPanel(run)) return owners;
@@ -64,7 +64,7 @@ export function createRequests(ports: RunnerPorts, parts: Parts) {
   async function contextOf(run: Run): Promise<Pick<TurnRequest, 'ctx' | 'ctxTail'>> {
     const { host, left } = run;
     const owners = await takeOwners(run);
-    const tail = ports.rules.tail(owners?.rules) + parts.outcome.completionReportContext(host);
+    const tail = ports.rules.tail(owners?.rules) + outcome.completionReportContext(host);
     const asked = attemptAsync(() => host.context());
     const ctx = (await within(clock, waits.context, asked, '')) ?? '';
     return {
@@ -88,11 +88,11 @@ export function createRequests(ports: RunnerPorts, parts: Parts) {
     if (!hasPanel(run)) return null;
     // The engine forgets the stop of a card sooner than the user may answer a question.
     if (panel._corteDeTarjetaReq === reqId) return stoppedBefore(panel._cardStopReason);
-    if (parts.stops.isUserStopped(host)) return stoppedBefore();
+    if (stops.isUserStopped(host)) return stoppedBefore();
     if (!hasFolder) return { ok: false, error: FOLDER_GONE, needsUser: true };
     if (!run.model) panel._turnModel = models.appModel();
     panel._sentAt = clock.now();
-    parts.leftTurns.replaced(chatKey);
+    leftTurns.replaced(chatKey);
     const cwd = host.folder();
     const answer = await ports.requestTurn({
       ...context,

@@ -35,29 +35,29 @@ export function stopTasks(history: readonly ChatMessage[]): void {
 }
 
 /** Keeps what a stopped chat was left with from starting when ▶ on a card lifts the stop of its chat. */
-function stopWhatIsLeft(host: ChatHost, parts: Parts): void {
+function stopWhatIsLeft(host: ChatHost, { tasks }: Pick<Parts, 'tasks'>): void {
   const history = host.history();
-  holdBack(host, parts, true);
+  holdBack(host, { tasks }, true);
   const last = history.findLast(isVisible);
   if (last && lastIsUnanswered(history) && !esSoloSigue(last) && !last._sinLanzar) last._taskPending ??= true;
   stopTasks(history);
 }
 
 /** Closes a task whose cards were all stopped, deleted or given to others, where a turn would do it again. */
-function createStoppedCards({ board, chats }: Pick<RunnerPorts, 'board' | 'chats'>, parts: Parts) {
+function createStoppedCards({ board, chats }: Pick<RunnerPorts, 'board' | 'chats'>, { failures, queue, tasks }: Parts) {
   /**
    * Starts the next message once the reply that sent its task back is applied: it has left the queue to a turn that
    * does not come.
    */
   async function drain(host: ChatHost): Promise<void> {
     await attemptAsync(() => chats._convFinalizing.get(host.keys().turn ?? ''));
-    await parts.queue.panelDrainOne(host);
+    await queue.panelDrainOne(host);
   }
 
   function reasonOf(host: ChatHost): string {
     const history = host.history();
     const lost = history.findLast(({ _retiredCardIds }) => _retiredCardIds?.length)?._retiredCardIds ?? [];
-    if ([...parts.tasks.tarjetasDeLoCortado(history), ...lost].some(board.kbBorrada)) return DELETED_CARD;
+    if ([...tasks.tarjetasDeLoCortado(history), ...lost].some(board.kbBorrada)) return DELETED_CARD;
     return board.cards().some((card) => card.paradaPorTi && host.isAgentOf(card)) ? STOPPED_CARD : GIVEN_CARD;
   }
 
@@ -67,12 +67,12 @@ function createStoppedCards({ board, chats }: Pick<RunnerPorts, 'board' | 'chats
     if (PLAN_LARGO.enMarcha(plan)) host.setPlan(PLAN_LARGO.cierra(plan));
     host.setPendingContinuation(null);
     renew(host.panel, noRetries());
-    parts.failures.cierraTurnoConNota(host, {}, stoppedBecause(reasonOf(host)));
+    failures.cierraTurnoConNota(host, {}, stoppedBecause(reasonOf(host)));
     void drain(host);
   }
 
   return function soloQuedanParadas(host: ChatHost): boolean {
-    const { isNote, pideSoloParadas, sueltaTarjetas, taskUsersForTurn } = parts.tasks;
+    const { isNote, pideSoloParadas, sueltaTarjetas, taskUsersForTurn } = tasks;
     if (!pideSoloParadas(host)) return false;
     sueltaTarjetas(host);
     if (!taskUsersForTurn(host.history()).every(isNote)) return false;
@@ -82,10 +82,11 @@ function createStoppedCards({ board, chats }: Pick<RunnerPorts, 'board' | 'chats
 }
 
 export function createStops(ports: RunnerPorts, parts: Parts): Stops {
+  const { newcomers, tasks, web } = parts;
   const { hasLostCheckpoint, recoverExecutionCheckpoint, checkpointRecoveryFailure } = createRecovery(ports);
 
   const isUserStopped = (host: ChatHost) =>
-    Boolean(host.panel._userStopped) || hasLostCheckpoint(host) || host.hasStopMark() || parts.newcomers.holds(host);
+    Boolean(host.panel._userStopped) || hasLostCheckpoint(host) || host.hasStopMark() || newcomers.holds(host);
 
   function markUserStopped(host: ChatHost): void {
     host.panel._userStopped = 1;
@@ -110,7 +111,7 @@ export function createStops(ports: RunnerPorts, parts: Parts): Stops {
   }
 
   function lift(host: ChatHost): void {
-    parts.newcomers.takeUp(host);
+    newcomers.takeUp(host);
     host.panel._userStopped = 0;
     host.setStopMark(false);
   }
@@ -140,13 +141,13 @@ export function createStops(ports: RunnerPorts, parts: Parts): Stops {
         return false;
       }
       if (!host.keys().turn) return false;
-      if (isUserStopped(host)) stopWhatIsLeft(host, parts);
+      if (isUserStopped(host)) stopWhatIsLeft(host, { tasks });
       lift(host);
       return host.panel._recoveredCheckpointId ? host.saveProven({}) : host.saveStopMark();
     },
 
     autoTurnAllowed(host, { counts = true } = {}) {
-      if (parts.web.webExecutionBlocked() || parts.tasks.taskWaitOnly(host)) return false;
+      if (web.webExecutionBlocked() || tasks.taskWaitOnly(host)) return false;
       if (isUserStopped(host) || isAsideOver(host)) return false;
       if (!counts) return true;
       const chain = (host.panel._autoChain ?? 0) + 1;

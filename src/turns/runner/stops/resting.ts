@@ -15,11 +15,14 @@ const LEFT_WAITING =
   'En pausa: tus mensajes siguen en cola. Continúan cuando escribas algo, o pulsa «↑ dirigir ahora» en uno.';
 const NOTICE_MS = 6000;
 
-export function createResting({ api, clock, toast }: RunnerPorts, parts: Parts): Pick<Stops, 'rest' | 'leave'> {
+export function createResting(
+  { api, clock, toast }: RunnerPorts,
+  { failures, runs, stops, tasks }: Parts,
+): Pick<Stops, 'rest' | 'leave'> {
   function rest(host: ChatHost): void {
     const { panel } = host;
-    if (hasWorkLeft(host, parts)) {
-      const isOpen = panel.queue.length === 0 || lastIsUnanswered(host.history()) || canContinue(host, parts);
+    if (hasWorkLeft(host, { tasks })) {
+      const isOpen = panel.queue.length === 0 || lastIsUnanswered(host.history()) || canContinue(host, { tasks });
       panel._nextTry = { reason: isOpen ? LEFT_OPEN : LEFT_WAITING, awaitsUser: true };
     }
     host.showRest();
@@ -37,11 +40,11 @@ export function createResting({ api, clock, toast }: RunnerPorts, parts: Parts):
   async function cutTurn(host: ChatHost, reason: string): Promise<void> {
     const { panel } = host;
     if (panel.busy && panel.reqId) {
-      const saving = parts.stops.markUserStoppedDurably(host);
+      const saving = stops.markUserStoppedDurably(host);
       api.abort(panel.reqId, reason);
       void saving.then((isSaved) => isSaved || toast(STOP_NOT_SAVED, NOTICE_MS));
     }
-    const ended = parts.runs.ended(host);
+    const ended = runs.ended(host);
     await within(clock, waits.lastWords, ended, undefined);
     // Its effects come to an end by themselves, and one that is cut off may be done or not.
     if (panel._finalizing) await ended;
@@ -55,15 +58,15 @@ export function createResting({ api, clock, toast }: RunnerPorts, parts: Parts):
       panel._leaving = true;
       const wasBusy = panel.busy;
       await cutTurn(host, reason);
-      const isKept = keepsLimit && panel._waitingTokens && !parts.stops.isUserStopped(host);
-      if (isKept || !hasWorkLeft(host, parts)) return;
+      const isKept = keepsLimit && panel._waitingTokens && !stops.isUserStopped(host);
+      if (isKept || !hasWorkLeft(host, { tasks })) return;
       if (lastIsUnanswered(host.history())) {
         panel._stoppedUnfinished = true;
         // A turn that has not ended by now may still do something.
         const effects = { aborted: true, ...(wasBusy && { safeToReplay: false }) };
-        parts.failures.cierraTurnoConNota(host, effects, stoppedBecause(reason));
+        failures.cierraTurnoConNota(host, effects, stoppedBecause(reason));
       }
-      parts.stops.markUserStopped(host);
+      stops.markUserStopped(host);
       await host.saveProven({});
     },
   };

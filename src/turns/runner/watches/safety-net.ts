@@ -30,12 +30,12 @@ function debeTrabajar(host: ChatHost, now: number): boolean {
   return now - lastSign <= PARADO_MAX_MS && host.state() !== 'stopped' && lastIsUnanswered(history);
 }
 
-export function createSafetyNet({ chats, clock }: RunnerPorts, parts: Parts) {
+export function createSafetyNet({ chats, clock }: RunnerPorts, { failures, leftTurns, stops }: Parts) {
   function resume(host: ChatHost): void {
     // Asked here although the resume asks too, for that one counts a cut whatever the answer.
-    const mayGoOn = parts.stops.autoTurnAllowed(host, { counts: false });
+    const mayGoOn = stops.autoTurnAllowed(host, { counts: false });
     // Its agent may be at work still, from before the page began.
-    if (mayGoOn && !parts.leftTurns.takeUp(host)) parts.failures.reanudaTrasCorteExterno(host, PARADO);
+    if (mayGoOn && !leftTurns.takeUp(host)) failures.reanudaTrasCorteExterno(host, PARADO);
   }
 
   return function barreParados(): void {

@@ -13,7 +13,7 @@ const LOST =
   '⚠ El proceso terminó sin devolver respuesta, así que la tarea NO está terminada. No repito nada automáticamente por ' +
   'si ya se ejecutaron acciones reales: pulsa ▶ o reenvía para continuar donde se quedó.';
 
-export function createSettling(ports: RunnerPorts, parts: Parts) {
+export function createSettling(ports: RunnerPorts, { leftTurns, queue, runs, stops }: Parts) {
   const { api, board, clock, repaintOverview } = ports;
   const releaseCards = createCardRelease(ports);
   /**
@@ -39,7 +39,7 @@ export function createSettling(ports: RunnerPorts, parts: Parts) {
     host.setPendingContinuation(null);
     attempt(() => host.draw(note));
     // The engine keeps a turn without a stored end for the next page, which would run it again.
-    if (await host.saveProven({})) parts.leftTurns.stored(reqId);
+    if (await host.saveProven({})) leftTurns.stored(reqId);
   }
 
   /**
@@ -50,8 +50,8 @@ export function createSettling(ports: RunnerPorts, parts: Parts) {
     const history = host.history();
     clock.after(waits.unsentRetry, () => {
       // The start would lift a stop of the user, for the turn counts as the user's own.
-      if (!isIdle(host) || host.history() !== history || parts.stops.isUserStopped(host)) return;
-      parts.runs.start(host, { automatic: false });
+      if (!isIdle(host) || host.history() !== history || stops.isUserStopped(host)) return;
+      runs.start(host, { automatic: false });
     });
   }
 
@@ -69,11 +69,11 @@ export function createSettling(ports: RunnerPorts, parts: Parts) {
         () => host.clearStatus(),
         () => host.setBusy(false),
         () => freePanel(host, reqId),
-        () => parts.runs.countEnded(),
+        () => runs.countEnded(),
         () => !presend && void attemptAsync(() => tell(host, reqId)),
         () => releaseCards(host, reqId, presend),
         () => host.saveQueue(),
-        () => (presend ? startAgain(host) : panel.queue.length > 0 && void parts.queue.panelDrainOne(host)),
+        () => (presend ? startAgain(host) : panel.queue.length > 0 && void queue.panelDrainOne(host)),
         () => board.refreshKbAgentPills(),
         repaintOverview,
       ];

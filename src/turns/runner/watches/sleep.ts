@@ -13,7 +13,7 @@ const ASLEEP = 'Todos los agentes libres — durmiendo el Mac…';
 /** How many looks in a row must find no work: between two turns of a chat nothing works for a moment. */
 const IDLE_LOOKS = 4;
 
-export function createSleep({ api, chats, toast, isLoopRunning }: RunnerPorts, parts: Parts) {
+export function createSleep({ api, chats, toast, isLoopRunning }: RunnerPorts, { newcomers, runs, stops }: Parts) {
   let _sleepWhenIdle = false;
   let _sleepIdleTicks = 0;
 
@@ -23,13 +23,13 @@ export function createSleep({ api, chats, toast, isLoopRunning }: RunnerPorts, p
    */
   function hasWork(host: ChatHost): boolean {
     const { panel } = host;
-    const isQueued = panel.queue.length > 0 && !waitsForUser(host) && !parts.newcomers.holds(host);
+    const isQueued = panel.queue.length > 0 && !waitsForUser(host) && !newcomers.holds(host);
     if (panel.busy || isQueued) return true;
     const goesOn = panel._planTimer || ((esperaPropia(panel) || panel._cliIntento?.enCurso) && hasOpenTask(host));
-    return Boolean(goesOn) && !parts.stops.isUserStopped(host);
+    return Boolean(goesOn) && !stops.isUserStopped(host);
   }
 
-  const isWorkLeft = () => parts.runs.finalizing() > 0 || isLoopRunning?.() || chats.all().some(hasWork);
+  const isWorkLeft = () => runs.finalizing() > 0 || isLoopRunning?.() || chats.all().some(hasWork);
 
   return {
     arm(): void {
