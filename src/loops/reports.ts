@@ -4,7 +4,7 @@ import { _trimWords, corta } from '../base/prose.ts';
 import type { LoopParts } from './parts.ts';
 import type { LoopPorts } from './ports.ts';
 import type { Loop, LoopRun } from './records.ts';
-import { fmtAgoEs } from './times.ts';
+import { fmtAgoEs, schedText } from './times.ts';
 import { loopTypeOf } from './types.ts';
 
 const MOST_WORDS = 30;
@@ -37,9 +37,9 @@ function bodyOf(loop: Loop, state: LoopRun['state'], note: string, now: number):
   }
 }
 
-function explained(body: string, { type, mode, intervalMin }: Loop): string {
+function explained(body: string, loop: Loop): string {
   if (body.split(/\s+/, FEWEST_WORDS).length >= FEWEST_WORDS) return body;
-  return `${body} (bucle de tipo ${loopTypeOf(type).name}, ${mode === 'inf' ? 'infinito' : `cada ${intervalMin} min`}).`;
+  return `${body} (bucle de tipo ${loopTypeOf(loop.type).name}, ${schedText(loop)}).`;
 }
 
 export function createReports({ clock, report }: LoopPorts): LoopParts['loopReport'] {

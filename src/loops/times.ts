@@ -19,8 +19,13 @@ export const fmtAgo = (at: number | undefined, now: number) => aged(at, now, 'ne
 /** How long ago something was, for the user. */
 export const fmtAgoEs = (at: number | undefined, now: number) => aged(at, now, 'nunca', [' s', ' min', ' h']);
 
+/** The schedule within a sentence. */
+export const schedText = ({ mode, intervalMin }: Pick<Loop, 'mode' | 'intervalMin'>): string =>
+  mode === 'inf' ? 'infinito' : `cada ${intervalMin || DEFAULT_INTERVAL} min`;
+
 const fmtEvery = (minutes: number): string =>
   minutes >= 60 && minutes % 60 === 0 ? `cada ${minutes / 60} h` : `cada ${minutes} min`;
 
+/** The schedule by itself, as on a loop's card. */
 export const fmtSched = (loop?: Pick<Loop, 'mode' | 'intervalMin'>): string =>
   loop?.mode === 'inf' ? '∞ infinito' : fmtEvery(loop?.intervalMin ?? DEFAULT_INTERVAL);

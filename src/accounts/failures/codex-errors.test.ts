@@ -9,7 +9,7 @@ import {
 } from './codex-errors.ts';
 import { codexEventError, codexStreamError } from './codex-events.ts';
 import { withoutDiagnosticRecords } from './codex-slow-statements.ts';
-import { brokenLauncherMsg, CODEX_STUCK, codexErrMsg } from './codex-wording.ts';
+import { brokenLauncherMsg, codexErrMsg } from './codex-wording.ts';
 import { isCodexAuthError } from './session.ts';
 
 const HEADER = '2026-03-01T10:00:00.123456Z  WARN sqlx::query: slow statement: ';
@@ -145,7 +145,6 @@ describe('a thread that cannot be resumed', () => {
     [{ error: 'timed out', retryable: true }, true],
     [{ error: 'timed out' }, false],
     [{ error: 'usage limit', retryable: true }, false],
-    [{ error: CODEX_STUCK }, false],
     [{ retryable: true }, false],
     [undefined, false],
   ])('falls back after %j: %s', (result, allowed) => expect(codexResumeFallbackAllowed(result)).toBe(allowed));

@@ -3,8 +3,6 @@ import { sanitizeProviderDiagnostic } from './diagnostic.ts';
 import { quotedJson } from './quoted-json.ts';
 import { isCodexAuthError } from './session.ts';
 
-export const CODEX_STUCK = 'ChatGPT got stuck (no activity for a while) — please try again.';
-
 const RECONNECT =
   'ChatGPT session expired or signed out — reconnect ChatGPT (model menu → Connect ChatGPT) and resend.';
 /** Finds the message in a JSON answer that was cut. */

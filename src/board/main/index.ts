@@ -2,7 +2,7 @@ import type { MainContext } from '../../bridge/main/context.ts';
 import type { PurgeFilter, StoredChats } from '../../conversations/main/ports.ts';
 import { createBoardFolder } from './folder.ts';
 import { serveBoard } from './handlers.ts';
-import { watchOutside } from './outside.ts';
+import { watchOtherWriters } from './other-writers.ts';
 import { createPurgeFilter } from './purge/filter.ts';
 import { createPasses } from './purge/pass.ts';
 import { createScheduler } from './purge/scheduler.ts';
@@ -39,7 +39,7 @@ export function createBoardService(context: MainContext, answererFor?: typeof cr
       folder.onNewRegister = kbProgramaPurga;
       serveBoard(context, { folder, passes, kbProgramaPurga, kbResincroniza });
       kbProgramaPurga();
-      void context.pageLoaded.then(() => watchOutside(context, folder));
+      void context.pageLoaded.then(() => watchOtherWriters(context, folder));
     },
     _kbDirAlDia,
   };

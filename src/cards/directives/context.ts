@@ -4,15 +4,15 @@ import type { CardBoard } from '../../board/card-board.ts';
 import { kb } from '../../board/live/general.ts';
 import { columnOrFirst } from '../../board/operations/lists.ts';
 import type { BoardDocument, KanbanCard } from '../../board/records.ts';
+import { KANBAN_ADD } from '../../turns/instructions/forms.ts';
 
 /** How much of a card is read, which is enough for its line. */
 const HTML_READ = 4000;
 const TEXT_MAX = 160;
 
 const HEAD =
-  '[KANBAN board: you can ADD a card with @@ZUV:kanban_add:<BASE64 ' +
-  '{"title","content","workspaceName"?,"priority":"none|low|med|high|urgent"?}' +
-  '>@@ (default none), and mark one done (only when TRULY done) with @@ZUV:kanban_done:[cardId]@@.';
+  `[KANBAN board: you can ADD a card with ${KANBAN_ADD.forManager} (default none), and mark one done (only when TRULY ` +
+  'done) with @@ZUV:kanban_done:[cardId]@@.';
 
 const PLANNED =
   " The user's PLANNING column (their own backlog — NEVER start any of these unless the user asks for it in this turn; " +

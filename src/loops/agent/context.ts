@@ -3,10 +3,11 @@ import { withoutMentions } from '../../agents/mentions.ts';
 import { APP_NAME } from '../../base/product.ts';
 import { _trimWords, beginningOf, corta } from '../../base/prose.ts';
 import { path, quoted, word } from '../../turns/context/names.ts';
+import { LOOP_CREATE, LOOP_UPDATE } from '../../turns/instructions/forms.ts';
 import { prose } from '../../turns/instructions/prose.ts';
 import { wantedOf } from '../live/merge.ts';
 import type { Loop } from '../records.ts';
-import { DEFAULT_INTERVAL, fmtAgo } from '../times.ts';
+import { fmtAgo, schedText } from '../times.ts';
 import { LOOP_TYPES } from '../types.ts';
 
 const RESULT_WORDS = 20;
@@ -26,9 +27,8 @@ const NONE = '(no hay bucles)';
 
 const TYPES = `Tipos disponibles: ${LOOP_TYPES.map(({ id, name }) => `${id} (${name})`).join(', ')}.`;
 const DIRECTIVES =
-  'Para CREAR: @@ZUV:loop_create:<BASE64 {"name","task","stopWhen","intervalMin"?,"gate"?,"workspace"?}>@@ (stopWhen = ' +
-  'cuándo se dará por terminado el bucle; ponlo SIEMPRE) · para EDITAR: @@ZUV:loop_update:<BASE64 ' +
-  '{"name","id"?,"task"?,"stopWhen"?,"gate"?,"intervalMin"?,"enabled"?,"newName"?}>@@.';
+  `Para CREAR: ${LOOP_CREATE.forLoopAgent} (stopWhen = cuándo se dará por terminado el bucle; ponlo SIEMPRE) · ` +
+  `para EDITAR: ${LOOP_UPDATE.forLoopAgent}.`;
 /**
  * What this chat does not carry out. The instructions of every turn teach all directives, and tell agents never to say
  * that they cannot.
@@ -63,11 +63,10 @@ function openTexts() {
 }
 
 function lineOf(loop: Loop, now: number): string {
-  const { id, name, enabled, mode, intervalMin, type, skills, folder, lastRunAt, lastError, lastResult } = loop;
-  const schedule = mode === 'inf' ? 'infinito' : `cada ${intervalMin || DEFAULT_INTERVAL} min`;
+  const { id, name, enabled, type, skills, folder, lastRunAt, lastError, lastResult } = loop;
   const known = skills?.length > 0 ? `, skills: ${skills.map(word).join('/')}` : '';
   const place = folder ? `, carpeta: ${path(folder)}` : '';
-  const state = `id ${path(id)}, ${enabled ? 'ON' : 'OFF'}, ${schedule}, tipo ${word(type || 'stateless')}${known}${place}`;
+  const state = `id ${path(id)}, ${enabled ? 'ON' : 'OFF'}, ${schedText(loop)}, tipo ${word(type || 'stateless')}${known}${place}`;
   const error = lastError ? ` · error: ${beginningOf(lastError, OUTPUT_LENGTH)}` : '';
   // A rejected one begins with its error.
   const result =

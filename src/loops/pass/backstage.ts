@@ -6,7 +6,7 @@ import { canonicalProductText } from '../../ui/product-text.ts';
 import type { LoopPasses } from '../parts.ts';
 import type { LoopPorts } from '../ports.ts';
 import type { Loop } from '../records.ts';
-import { fmtSched } from '../times.ts';
+import { fmtSched, schedText } from '../times.ts';
 import { loopTypeOf } from '../types.ts';
 import { chatLines, loopRules, REJECTED, reviewRequest, teamOf, workRequest } from './texts.ts';
 
@@ -29,7 +29,7 @@ export function createBackstage({
   }
 
   function summary(loop: Loop): string {
-    const { task, stopWhen, skills, ctxConv, mode, intervalMin } = loop;
+    const { task, stopWhen, skills, ctxConv, mode } = loop;
     const { name, desc } = loopTypeOf(loop.type);
     return [
       `MODELO: ${modelText(loop)}`,
@@ -44,7 +44,7 @@ export function createBackstage({
       stopWhen || '(sin criterio)',
       `\n— REGLAS AÑADIDAS POR ${APP_NAME} —`,
       'Trabajo interno en INGLÉS (más rápido y barato); el resumen final, en tu idioma.',
-      mode === 'inf' ? 'Bucle INFINITO: no se detiene mientras esté activado.' : `Se ejecuta cada ${intervalMin} min.`,
+      mode === 'inf' ? 'Bucle INFINITO: no se detiene mientras esté activado.' : `Se ejecuta ${schedText(loop)}.`,
       'Los revisores corren en SOLO LECTURA: comprueban, nunca tocan el trabajo.',
     ].join('\n');
   }

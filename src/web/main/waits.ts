@@ -26,6 +26,4 @@ export const waits = {
   calm: 3000,
   /** The time between two looks at the room on the disk while a backup grows. */
   room: 1000,
-  /** The window in which wrong passwords count. */
-  attempts: MINUTE,
 };

@@ -1,6 +1,7 @@
 // A card that both sides hold. Its parts are judged apart, so that an agent's answer, a priority set here and a word typed
 // elsewhere do not drive each other out.
-import type { CardFields, KanbanCard } from '../../records.ts';
+import { fieldsOf, WRITTEN_FIELDS, WRITTEN_PARTS, type WrittenField, type WrittenPart } from '../../live/written.ts';
+import type { KanbanCard } from '../../records.ts';
 import { compare, type Judge, type Side, sameJson, sideOf, type Versions } from './judge.ts';
 import { keyOf } from './keys.ts';
 
@@ -10,32 +11,18 @@ export interface PlacedCard {
   card: KanbanCard;
 }
 
-type WrittenField = Exclude<keyof CardFields, 'updatedAt'>;
-
-/** What the user writes, by what belongs together. */
-const WRITTEN = {
-  title: ['title'],
-  text: ['content', 'images'],
-  priority: ['priority'],
-  model: ['model'],
-  agent: ['agentConvId', 'agentTitle', 'workspaceId', 'workspaceName'],
-} satisfies Record<string, WrittenField[]>;
-
-type WrittenPart = keyof typeof WRITTEN;
-
 /** What of a card is judged apart. `work`: how its work stands. */
 export type CardPart = WrittenPart | 'work' | 'place';
 
-const WRITTEN_PARTS = Object.keys(WRITTEN) as WrittenPart[];
 export const PARTS: readonly CardPart[] = [...WRITTEN_PARTS, 'work', 'place'];
 
 /** Fields that are not compared. They follow from something else, or hold for one page alone. */
 const HINTS: readonly (keyof KanbanCard)[] = ['updatedAt', 'column', 'runReqId'];
 
-const NOT_WORK = new Set<string>([...Object.values(WRITTEN).flat(), ...HINTS]);
+const NOT_WORK = new Set<string>([...WRITTEN_FIELDS, ...HINTS]);
 
 const writingOf = ({ card }: PlacedCard, part: WrittenPart) =>
-  WRITTEN[part].map((field) => [field, card[field]] as const);
+  fieldsOf(part).map((field) => [field, card[field]] as const);
 
 /** Whether the field says something. The editor sets every field of a card, also those that it had not. */
 const isSet = (value: KanbanCard[WrittenField]) => value !== 'none' && (value?.length ?? 0) > 0;

@@ -5,6 +5,7 @@ import { type Fields, recordOf } from '../../../base/json.ts';
 import { cardIds, isTombstoned } from '../../document.ts';
 import { LEFT_UNFINISHED } from '../../lifecycle/reasons.ts';
 import { kbId } from '../../live/general.ts';
+import { WRITTEN_FIELDS } from '../../live/written.ts';
 import type { BoardDocument, KanbanCard } from '../../records.ts';
 import { keptCards } from '../../trash.ts';
 import { keyOf } from '../adoption/keys.ts';
@@ -14,15 +15,7 @@ type NewIds = ReadonlyMap<string, string>;
 
 /** What a card keeps, and who stopped it. The rest tells of its run, which has ended. */
 const KEPT: readonly (keyof KanbanCard)[] = [
-  'title',
-  'content',
-  'images',
-  'priority',
-  'model',
-  'agentConvId',
-  'agentTitle',
-  'workspaceId',
-  'workspaceName',
+  ...WRITTEN_FIELDS,
   'createdAt',
   'updatedAt',
   'createdBy',

@@ -1,15 +1,17 @@
 // The owner's sign-in. Wrong passwords are few, and one attempt at a time keeps the server's other work going.
 import { isIP, isIPv6 } from 'node:net';
 import { messageOf } from '../../../base/answer.ts';
+import { MINUTE } from '../../../base/durations.ts';
 import { createQueue } from '../../../base/queue.ts';
 import type { GatewayOptions } from '../ports.ts';
-import { waits } from '../waits.ts';
 import { refuse } from './failure.ts';
 import type { Sessions } from './sessions.ts';
 
 const LOGIN_LENGTH_MAX = 190;
 const PASSWORD_LENGTH_MAX = 4096;
 const FAILURES_MAX = 12;
+/** How long wrong passwords count. The refusal of one more attempt says so in words. */
+const FAILURES_COUNT_FOR = MINUTE;
 /** How many may wait at once: strangers whose attempts take long must leave room for whoever has not been wrong. */
 const AT_ONCE_MAX = { afterFailure: 4, others: 16 };
 const KEYS_MAX = 4096;
@@ -85,7 +87,7 @@ export function createSignIn({ services: { clock }, ownerUid, host, logError }: 
       failures.delete(key);
       return session;
     } catch (failure) {
-      const earlier = failures.get(key) ?? { count: 0, until: clock.monotonic() + waits.attempts };
+      const earlier = failures.get(key) ?? { count: 0, until: clock.monotonic() + FAILURES_COUNT_FOR };
       failures.set(key, { ...earlier, count: earlier.count + 1 });
       throw failure;
     } finally {

@@ -5,7 +5,7 @@ import type { MainContext } from '../../bridge/main/context.ts';
 import { waits } from '../waits.ts';
 import type { BoardFolder } from './folder.ts';
 
-export function watchOutside({ services: { clock }, sendToPage }: MainContext, folder: BoardFolder): void {
+export function watchOtherWriters({ services: { clock }, sendToPage }: MainContext, folder: BoardFolder): void {
   let isDue = false;
 
   async function look(): Promise<void> {
