@@ -1,4 +1,5 @@
 // Rich texts, as the browser of their writer changes them: by its own commands, which his undo can take back.
+import { hasWideBlanks, htmlOfTyped } from '../../board/live/html.ts';
 import { elementOf } from './elements.ts';
 
 const RICH = '[contenteditable="true"]';
@@ -47,22 +48,14 @@ export function insertHtml(...nodes: Node[]): boolean {
 /** So many lines go in as typed text. With more of them, it takes seconds to insert each by itself. */
 const FEW_LINES = 50;
 
-/** The line with all its blanks: of several in a row, markup would lose all but one. */
-const keepBlanks = (line: string) => line.replace(/^\s|\s(?=\s)/g, '\u00a0');
-
+/** Inserts words as they are, with all their blanks. */
 export function insertText(text: string): void {
   const lines = text.split(/\r\n?|\n/);
-  if (lines.length <= FEW_LINES) {
+  if (lines.length <= FEW_LINES && !hasWideBlanks(text)) {
     document.execCommand('insertText', false, text);
     return;
   }
-  insertHtml(
-    ...lines.map((line) => {
-      const element = document.createElement('div');
-      element.append(line ? keepBlanks(line) : document.createElement('br'));
-      return element;
-    }),
-  );
+  document.execCommand('insertHTML', false, htmlOfTyped(lines));
 }
 
 /**

@@ -38,8 +38,11 @@ export function createStandIns(
     const seen = new Set<string>();
     for (const element of text.querySelectorAll<HTMLElement>(ATTACHMENTS)) {
       const id = idOf(element);
+      const original = view.nodes.get(id) ?? null;
+      // A copy may stand before its original.
+      const isCopy = text.contains(original) ? element !== original : seen.has(id);
       // Several marks may name one file. A picture has its file to itself.
-      const isKnown = id !== '' && (element.matches('.kb-file') || (view.owns(text, id) && !seen.has(id)));
+      const isKnown = id !== '' && (element.matches('.kb-file') || (view.owns(text, id) && !isCopy));
       seen.add(id);
       if (isKnown || waiting.has(element)) continue;
       element.removeAttribute(NODE);

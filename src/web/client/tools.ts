@@ -130,7 +130,7 @@ export function createTools(parts: Parts, signOut: () => void) {
     close,
     /** Closes for something else that comes to the front. What waits for a decision is back after it. */
     giveWay(): void {
-      isDue = dialog.open && !recovery.hidden;
+      isDue ||= dialog.open && !recovery.hidden;
       close();
     },
     showDue: () => isDue && show(),

@@ -120,6 +120,25 @@ test('a picture that is undone, brought back, cut, pasted and copied is the same
   await stands('uno[a.png] tres');
 });
 
+test('a picture stays where it is when its copy is pasted before it, also once its writer has left the text', async () => {
+  const web = await open();
+  const { page, worker } = web;
+  const stands = (content: string) => expect.poll(() => both(web), { timeout: 15_000 }).toEqual([content, content]);
+  await putCaretAfterUno(page);
+  await give(page, { files: [['a.png', 'image/png']] });
+  await stands('uno[a.png] tres');
+  for (const key of ['a', 'c', 'Home', 'v']) await page.keyboard.press(`Control+${key}`);
+  await stands('uno[a.png] tresuno[a.png] tres');
+  await page.locator('#title').click();
+  await page.keyboard.type('valla');
+  await expect.poll(() => worker.locator('#title').inputValue()).toBe('valla');
+  await expect.poll(() => isSettled(page)).toBe(true);
+  await page.locator('#kbEdContent').click();
+  await page.keyboard.press('Control+End');
+  await page.keyboard.type('!');
+  await stands('uno[a.png] tresuno[a.png] tres!');
+});
+
 test('words from elsewhere come as words, and an office program’s picture of them is left out', async () => {
   const { page, worker } = await open();
   await putCaretAfterUno(page);
@@ -130,6 +149,59 @@ test('words from elsewhere come as words, and an office program’s picture of t
   await page.locator('#words').focus();
   await give(page, { files: [['image.png', 'image/png']], text: 'dos', html });
   expect(await page.locator('#web-uploads').isVisible()).toBe(false);
+});
+
+test('code and columns that are pasted keep their blanks and tabs', async () => {
+  const { page, worker } = await open();
+  const words = async () => (await worker.locator('#kbEdContent').innerText()).replaceAll('\u00a0', ' ');
+  for (const text of ['if x:\n\t\ty = 1\tz', 'pid    name\n1      <init> &amp;', 'a\tb']) {
+    await page.locator('#kbEdContent').click();
+    await page.keyboard.press('Control+a');
+    await give(page, { text });
+    await expect.poll(words).toBe(text);
+  }
+});
+
+test('a file that is chosen after its card was closed goes nowhere, and its user hears what to do', async () => {
+  const { page, worker } = await open();
+  await putCaretAfterUno(page);
+  await worker.evaluate(`get('kbEditor').style.display = 'none'`);
+  await page.locator('#kbEditor').waitFor({ state: 'hidden' });
+  await page.click('#web-tools-open');
+  const choosing = page.waitForEvent('filechooser');
+  await page.getByRole('button', { name: 'Adjuntar archivos' }).click();
+  await (await choosing).setFiles({ name: 'a.txt', mimeType: 'text/plain', buffer: Buffer.from('a') });
+  await expect.poll(() => page.locator('#web-notice').innerText()).toContain('Entra primero en el mensaje');
+  expect(await contentOf(page)).toBe('uno tres');
+});
+
+test('a picture that arrives after its writer has signed in anew stays in the text that he writes on', async () => {
+  const web = await open();
+  const { page } = web;
+  const line = held<void>();
+  await page.route(/upload/, async (route) => {
+    if (route.request().headers()['x-zuv-seq']) await line.promise;
+    await route.continue();
+  });
+  await putCaretAfterUno(page);
+  await give(page, { files: [['a.png', 'image/png']] });
+  await expect.poll(() => page.locator('#web-uploads').innerText()).toContain('100 %');
+  await page.route(/session|control/, (route) => route.fulfill({ status: 401, json: {} }));
+  await page.getByLabel('usuario').fill('ana');
+  await page.unroute(/session|control/);
+  await page.getByLabel('contraseña').fill('secreta');
+  await page.keyboard.press('Enter');
+  await page.locator('#web-root[aria-busy="false"]').waitFor({ state: 'attached' });
+  if (await page.locator('#web-tools').isVisible()) await page.keyboard.press('Escape');
+  await page.locator('#kbEdContent').click();
+  await page.keyboard.press('Control+End');
+  await page.keyboard.type(' cua');
+  line.end();
+  await page.keyboard.type('tro y cinco', { delay: 100 });
+  await expect.poll(() => page.locator('#web-uploads').isVisible()).toBe(false);
+  await page.locator('#title').click();
+  const text = 'uno tres cuatro y cinco[a.png]';
+  await expect.poll(() => both(web), { timeout: 10_000 }).toEqual([text, text]);
 });
 
 /** A message that is sent while its file is on the way. */

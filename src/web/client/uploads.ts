@@ -12,6 +12,7 @@ import { createStandIns } from './stand-ins.ts';
 import { failure, isUnanswered, marksOf, textOfFailure } from './state.ts';
 
 const NO_FIELD = 'Suelta el archivo en el mensaje o en el contenido de la tarjeta';
+const NO_LAST_FIELD = 'Entra primero en el mensaje o la tarjeta a la que va el archivo, y adjúntalo otra vez.';
 const RESTARTED = 'el servidor ha empezado de nuevo. Adjúntalo otra vez.';
 const CLOSED = 'su texto se cerró antes de que terminara la subida. Ábrelo y adjúntalo otra vez.';
 const GONE = 'el lugar al que iba ya no está. Adjúntalo otra vez.';
@@ -157,11 +158,16 @@ export function createUploads(parts: Parts) {
    * Puts the file into its text. What the writer has done there since stays: the file takes the place that it has
    * there.
    */
-  function merge({ field, node, standIn }: Upload, receipt: EditorReceipt): void {
-    if (!view.editing.has(node)) return;
+  function merge({ node, standIn }: Upload, receipt: EditorReceipt): void {
+    // Whoever has signed in anew meanwhile writes in another element.
+    const field = view.nodes.get(node);
+    if (!view.editing.has(node) || !(field instanceof HTMLElement)) return;
+    const [id] = receipt.added;
+    const shown = id ? view.nodes.get(id) : undefined;
+    const isShown = shown instanceof Element && field.contains(shown);
     // The page has said why it could not take it.
-    if (receipt.added.length === 0) standIn?.remove();
-    else view.mergeUpload(receipt, standIn ?? field.appendChild(make('img')));
+    if (!id) standIn?.remove();
+    else view.mergeUpload(receipt, standIn ?? (isShown ? shown : field.appendChild(make('img'))));
     parts.edits.mark(field);
   }
 
@@ -254,9 +260,10 @@ export function createUploads(parts: Parts) {
 
     /** Takes files for a field. Without one, they go to the field that was used last. */
     send(field: Element | undefined, files: File[]): void {
-      const target = fieldFor(field ?? (lastField?.isConnected ? lastField : undefined));
+      // A card that was closed is only hidden.
+      const target = fieldFor(field ?? (lastField?.checkVisibility() ? lastField : undefined));
       if (!target) {
-        parts.tools.notice(NO_FIELD);
+        parts.tools.notice(field ? NO_FIELD : NO_LAST_FIELD);
         return;
       }
       const large = files.filter(({ size }) => size > UPLOAD_MAX);

@@ -164,6 +164,22 @@ test('a copied text is here at once, unless it is older than the tab or the brow
   await expect.poll(() => desk.state().links).toEqual([]);
 });
 
+test('what waits for a press outlasts one question that takes the place of another', async () => {
+  const { desk, question } = setUp();
+  const { page } = await openMirrored(browser, MARKUP, desk);
+  await page.evaluate(() => {
+    navigator.clipboard.writeText = () => Promise.reject(new Error('no press'));
+  });
+  void desk.pickFolder(question);
+  await overlay(page).waitFor();
+  desk.offer({ kind: 'clipboard', text: 'later' });
+  await expect.poll(() => notice(page)).toContain('confirmes');
+  desk.dismiss();
+  void desk.pickFolder({ ...question, title: 'Otra' });
+  await page.getByRole('dialog', { name: 'Otra' }).getByRole('button', { name: 'Cancelar' }).click();
+  await page.locator('#web-tools').getByRole('button', { name: 'Copiar al portapapeles' }).waitFor();
+});
+
 test('a page and a folder that the application opens show here, each once', async () => {
   const { desk, root } = setUp();
   const { page } = await openMirrored(browser, MARKUP, desk);
