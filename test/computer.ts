@@ -6,17 +6,11 @@ import { createBoardSession } from '../src/board/session/index.ts';
 import { createApi } from '../src/bridge/api.ts';
 import { createLoopFiles } from '../src/loops/main/files.ts';
 import { readFirstList } from '../src/workspaces/first-list.ts';
+import { registerExport } from '../src/workspaces/main/export/index.ts';
 import { PICK } from '../src/workspaces/main/first-run/boxes.ts';
-import {
-  adoptChosen,
-  createKnown,
-  dataRoot,
-  type RootPorts,
-  register,
-  registerExport,
-  registerKnown,
-  resolveDataRoot,
-} from '../src/workspaces/main/index.ts';
+import { adoptChosen, createKnown, dataRoot, type RootPorts, resolveDataRoot } from '../src/workspaces/main/index.ts';
+import { registerKnown } from '../src/workspaces/main/known/index.ts';
+import { registerRoot } from '../src/workspaces/main/root-channels.ts';
 import { createNewcomers } from '../src/workspaces/newcomers/index.ts';
 import { settle } from '../src/workspaces/settle.ts';
 import { createStartState } from '../src/workspaces/start-state.ts';
@@ -69,7 +63,7 @@ export async function startOn(
   const loopFiles = createLoopFiles(main);
   context.registry.handle('loops:load', (folders) => loopFiles.load(folders));
   context.registry.handle('loops:save', (request) => loopFiles.save(request));
-  register(main, ports);
+  registerRoot(main, ports);
   registerKnown(main, main.known, {
     movableSkills: async () => [],
     foreignSkills: async () => [],

@@ -5,7 +5,7 @@ import { registerRun, removeRun } from '../agents/main/running-turns.ts';
 import { attempt, messageOf } from '../base/answer.ts';
 import { isServerEngine } from '../bridge/main/context.ts';
 import * as chat from '../chat/main/index.ts';
-import { registerImport } from '../conversations/main/import/index.ts';
+import * as conversations from '../conversations/main/index.ts';
 import * as loops from '../loops/main/index.ts';
 import * as prompts from '../prompts/main/index.ts';
 import * as relay from '../relay/main/index.ts';
@@ -13,7 +13,7 @@ import * as sharing from '../sharing/main/index.ts';
 import * as skills from '../skills/main/index.ts';
 import * as telegram from '../telegram/main/index.ts';
 import { createUpdates, mayLeaveAtOnce, type UpdatePorts, type Updates } from '../updates/main/index.ts';
-import { registerAdministratorCommands } from '../vault/main/index.ts';
+import * as vault from '../vault/main/index.ts';
 import * as web from '../web/main/index.ts';
 import * as workspaces from '../workspaces/main/index.ts';
 import { type AppContext, createContext } from './main/context.ts';
@@ -34,6 +34,16 @@ const rootPorts = (context: AppContext): workspaces.RootPorts => ({
   ensureGlobalSkills: (root) => skills.ensureGlobalSkills(context, root),
   rebasa: context.stores.board.rebasa,
   chooseLocalRoot: (found) => workspaces.primeraVez(context, rootPorts(context), found),
+});
+
+const workspacePorts = (context: AppContext): workspaces.WorkspacePorts => ({
+  ...rootPorts(context),
+  movableSkills: (folder) => skills.movableSkills(context, folder),
+  foreignSkills: (folder, names) => skills.foreignSkills(context, folder, names),
+  welcomeRoot: () => void skills.ensureGlobalSkills(context, workspaces.dataRoot.zuvRootPath ?? ''),
+  linksAllowed: () => context.frame.linksAllowed,
+  ensurePromptFile: (folder) => prompts.ensurePromptFile(context, folder, skills.untracked),
+  ensureWorkspaceSkills: (folder) => skills.ensureWorkspaceSkills(context, folder),
 });
 
 export function menuPorts(context: AppContext): MenuPorts {
@@ -183,7 +193,7 @@ async function startUp(context: AppContext, updates: Updates): Promise<void> {
   if (!modes.PACKAGED_MAIN_SELFTEST) doUpkeep(context, root, clisLocated);
 
   registerChannels(context);
-  const relayPage = modes.ZUV_ENGINE_RELAY ? relay.register(context) : undefined;
+  const relayPage = relay.register(context);
   createWindow(context, windowPorts(context));
   startServerSide(context, relayPage);
   // A desktop waits for its page storage only while the disk has no room for a second copy.
@@ -200,56 +210,27 @@ async function startUp(context: AppContext, updates: Updates): Promise<void> {
   });
 }
 
+/** Whoever wraps a channel comes before its owner: workspaces before conversations, agents before turns. */
 function registerChannels(context: AppContext): void {
-  const { board, chats, vault, workspacePurge, share, shareKeys, vaultShares } = context.stores;
-  context.accounts.register();
+  const { accounts, agents, grok, muse, programs, turns } = context;
+  const { board, chats, share, shareKeys } = context.stores;
+  const { processes } = agents;
+  accounts.register();
   registerShellChannels(context);
-  workspaces.register(context, rootPorts(context));
-  workspaces.registerExport(context, chats, board);
+  workspaces.register(context, workspacePorts(context));
   board.register(chats);
   loops.register(context);
-  workspaces.registerFolders(context);
-  workspaces.registerKnown(context, context.known, {
-    movableSkills: (folder) => skills.movableSkills(context, folder),
-    foreignSkills: (folder, names) => skills.foreignSkills(context, folder, names),
-    welcomeRoot: () => void skills.ensureGlobalSkills(context, workspaces.dataRoot.zuvRootPath ?? ''),
-  });
-  context.registry.wrap('link:projects', (link) => async (folders) => {
-    await context.frame.linksAllowed;
-    return link(folders);
-  });
-  workspaces.registerProjectLinks(context, {
-    ensurePromptFile: (folder) => prompts.ensurePromptFile(context, folder, skills.untracked),
-    ensureWorkspaceSkills: (folder) => skills.ensureWorkspaceSkills(context, folder),
-  });
-  workspacePurge.register();
-  vault.register();
-  registerAdministratorCommands(context, vault, {
-    dataRoot: () => workspaces.dataRoot.zuvRootPath,
-    processes: context.agents.processes,
-    registerRun,
-    removeRun,
-  });
+  vault.register(context, { dataRoot: () => workspaces.dataRoot.zuvRootPath, processes, registerRun, removeRun });
   skills.register(context);
-  chats.register();
-  registerImport(context, {
+  conversations.register(context, {
     importaSkillsAGlobal: (project, folder) => skills.importaSkillsAGlobal(context, project, folder),
   });
-  chat.register(context, context.turns.setting.project, {
-    processes: context.agents.processes,
-    claudeSpawnEnv: context.accounts.signIn.claudeSpawnEnv,
-  });
+  chat.register(context, turns.setting.project, { processes, claudeSpawnEnv: accounts.signIn.claudeSpawnEnv });
   prompts.register(context);
-  context.agents.register();
-  context.grok.register();
-  context.muse.register();
-  context.programs.register();
+  for (const part of [agents, grok, muse, programs]) part.register();
   sharing.register(context, share);
-  vaultShares.register();
   telegram.register(context, { share, keys: shareKeys });
-  context.ownersMac.start();
-  relay.registerFlowMaker(context, { ...context, hasSession: context.accounts.signIn.hasSession });
-  context.turns.register();
+  turns.register();
 }
 
 function startServerSide(context: AppContext, relayPage: relay.RelayPage | undefined): void {

@@ -81,6 +81,8 @@ test('deleting a workspace stops its turn, and no other starts there', async () 
   const { world, context, channels, invoke } = await start();
   const cwd = join(world.root, 'tienda');
   put(cwd, { 'notes.md': 'Hola' });
+  // The purge wraps it, and must come first. No chat is deleted here.
+  context.registry.removeHandler('conv:delete-folder');
   context.stores.workspacePurge.register();
   const chat = openChat(channels, { model: MODELS.claude, cwd });
 

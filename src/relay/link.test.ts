@@ -12,8 +12,8 @@ import { createWorld } from '../../test/world.ts';
 import type { Services } from '../base/main/services.ts';
 import { MiB } from '../base/sizes.ts';
 import { createSecrets } from '../vault/main/index.ts';
-import { register, startEngineRelay } from './main/index.ts';
 import { backlog } from './main/link/connections.ts';
+import { register, startEngineRelay } from './main/link/index.ts';
 import { startRelayPage } from './page/index.ts';
 
 /** What a test's handlers are: the features are not here. */

@@ -6,7 +6,8 @@ import { useRoot } from '../../test/profile.ts';
 import { readStored, writeStored } from '../base/storage.ts';
 import { createApi } from '../bridge/api.ts';
 import { registerExport } from './main/export/index.ts';
-import { dataRoot, type RootPorts, register } from './main/index.ts';
+import { dataRoot, type RootPorts } from './main/index.ts';
+import { registerRoot } from './main/root-channels.ts';
 import { exportedStateFile } from './main/root-id.ts';
 import { isOfRoot } from './root-place.ts';
 import { settle } from './settle.ts';
@@ -55,7 +56,7 @@ function setUp(stored: Texts) {
   const context = testContext({ services: { fs: watchedFs(see) } });
   useRoot(context);
   const ports = { rebasa: () => ({ ok: true }) } as Partial<RootPorts> as RootPorts;
-  register(context, ports);
+  registerRoot(context, ports);
   registerExport(context, { caughtUp: async () => true }, ports);
   context.registry.handleSync('ui:load-sync', () => {
     return { ok: true, gen: 0, value: inUse.has(dataRoot.rootId) ? { keys: {} } : null } as never;

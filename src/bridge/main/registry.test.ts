@@ -42,6 +42,7 @@ test('a wrapper takes the later handlers of its channel alone', async () => {
   registry.handle('fs:exists', () => true);
   registry.handle('auth:has', () => true);
   expect([await invoke(message('fs:exists')), invoke(message('auth:has'))]).toEqual([false, true]);
+  expect(() => registry.wrap('auth:has', (handler) => handler)).toThrow('before its wrapper');
 });
 
 test('a failing listener stops no other, and a one-shot listener hears once', () => {

@@ -13,7 +13,10 @@ export interface Registry {
   /** Sets a channel's one handler. To replace it, remove it first. */
   handle<C extends keyof Invokes>(channel: C, handler: Handler<Invokes[C]>): void;
   removeHandler(channel: keyof Invokes): void;
-  /** Passes every handler that the channel gets from now on through `wrapper`. */
+  /**
+   * Passes every handler that the channel gets from now on through `wrapper`. Throws when it has one already, which would
+   * go past whatever the wrapper guards.
+   */
   wrap<C extends keyof Invokes>(channel: C, wrapper: (handler: Handler<Invokes[C]>) => Handler<Invokes[C]>): void;
   handleSync<C extends keyof Calls>(channel: C, handler: Handler<Calls[C]>): void;
   /** Adds a listener. Answers the function that removes it. */
@@ -79,6 +82,7 @@ export function createRegistry({ trusts, onListenerFailure }: RegistryOptions): 
     },
     removeHandler: (channel) => void invokes.delete(channel),
     wrap(channel, wrapper) {
+      if (invokes.has(channel)) throw new Error(`The handler for '${channel}' is registered before its wrapper`);
       wrappers.set(channel, [...(wrappers.get(channel) ?? []), wrapper as unknown as Wrapper]);
     },
     handleSync: (channel, handler) => add(calls, channel, handler as AnyHandler),

@@ -9,13 +9,15 @@ import { giveWay } from '../shares/general.ts';
 import { VSHARE_PREFIX } from '../shares/places.ts';
 import { lockOf, surfaceOf } from '../views.ts';
 import { waits } from '../waits.ts';
+import { registerAdministratorCommands } from './administrator/index.ts';
+import type { CommandPorts } from './ports.ts';
 import type { Secrets } from './secrets.ts';
+import type { createVaultShares } from './shares/index.ts';
 import type { ShareFiles } from './shares/state.ts';
 import { createVaultStore, type VaultStore } from './store.ts';
 
-export { registerAdministratorCommands } from './administrator/index.ts';
 export { CRYPTO_MARKER } from './files.ts';
-export type { CommandPorts, SecretsPorts } from './ports.ts';
+export type { SecretsPorts } from './ports.ts';
 export { createSecrets, type Secrets } from './secrets.ts';
 export { createVaultShares } from './shares/index.ts';
 export { createShareKeys, type ShareKeys } from './shares/keys.ts';
@@ -124,4 +126,16 @@ export function createVault(
       });
     },
   };
+}
+
+interface VaultStores {
+  vault: CredentialVault;
+  vaultShares: ReturnType<typeof createVaultShares>;
+}
+
+export function register(context: MainContext & { stores: VaultStores }, ports: CommandPorts): void {
+  const { vault, vaultShares } = context.stores;
+  vault.register();
+  vaultShares.register();
+  registerAdministratorCommands(context, vault, ports);
 }

@@ -17,6 +17,8 @@ export type AgentProcesses = (services: Services) => Promise<ReadonlySet<number>
 
 /** What the skills and the prompts do in a folder whose project is linked. */
 export interface LinkPorts {
+  /** Settles once projects may be linked. The page asks for that as it boots, and waits for none. */
+  linksAllowed(): Promise<void> | undefined;
   /** Makes the folder's `PROMPT.md` exist. */
   ensurePromptFile(folder: string): void | Promise<void>;
   /** Moves the workspace's own skills into the global skills folder. */

@@ -7,16 +7,9 @@ import { put } from '../../../test/files.ts';
 import { createWorld } from '../../../test/world.ts';
 import { attempt, attemptAsync } from '../../base/answer.ts';
 import { sealEnvelope } from '../../base/main/two-copy-envelope.ts';
-import {
-  adoptChosen,
-  clearConvMove,
-  createKnown,
-  dataRoot,
-  type RootPorts,
-  register,
-  resolveDataRoot,
-} from './index.ts';
+import { adoptChosen, clearConvMove, createKnown, dataRoot, type RootPorts, resolveDataRoot } from './index.ts';
 import { lostRoot } from './lost.ts';
+import { registerRoot } from './root-channels.ts';
 
 const ports = { ensureGlobalSkills() {}, rebasa: () => ({ ok: true }) } as Partial<RootPorts> as RootPorts;
 
@@ -27,7 +20,7 @@ async function start(world = createWorld(), see: (operation: FileOperation) => v
   const before = counted();
   await resolveDataRoot(context, ports, {});
   const known = createKnown(context);
-  register({ ...context, known }, ports);
+  registerRoot({ ...context, known }, ports);
   known.meet([]);
   if (dataRoot.rootId) await vi.waitFor(() => expect(counted()).not.toBe(before));
   return { ...context, known, goesOn: known.isRootKnown(), quit: () => context.shell.emit('will-quit') };

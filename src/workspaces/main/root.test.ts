@@ -15,9 +15,9 @@ import {
   type RootPreset,
   rebaseText,
   recoverOrphanedData,
-  register,
   resolveDataRoot,
 } from './index.ts';
+import { registerRoot } from './root-channels.ts';
 
 function setUp(options?: Parameters<typeof testContext>[0]) {
   const context = testContext(options);
@@ -28,7 +28,7 @@ function setUp(options?: Parameters<typeof testContext>[0]) {
   };
   const pickFolder = vi.spyOn(context.shell.dialogs, 'pickFolder').mockResolvedValue(null);
   // Its page never comes, so nothing counts the uses of a root.
-  register({ ...context, pageLoaded: new Promise(() => {}) }, ports);
+  registerRoot({ ...context, pageLoaded: new Promise(() => {}) }, ports);
   const start = (preset: RootPreset = {}) => resolveDataRoot(context, ports, preset);
   return { context, ports, pickFolder, start, ...context.world };
 }

@@ -3,7 +3,8 @@ import { dirname, join } from 'node:path';
 import { describe, expect, test, vi } from 'vitest';
 import { testContext } from '../../../test/context.ts';
 import { filesIn, put } from '../../../test/files.ts';
-import { dataRoot, type RootPorts, register, resolveDataRoot } from './index.ts';
+import { dataRoot, type RootPorts, resolveDataRoot } from './index.ts';
+import { registerRoot } from './root-channels.ts';
 import { findRoots } from './search.ts';
 
 describe('the search for a moved root', () => {
@@ -58,7 +59,7 @@ describe('a root that was moved and has a backup', () => {
     lifecycle.exit.mockImplementation(() => {
       throw new Error('ended');
     });
-    register(context, ports);
+    registerRoot(context, ports);
     const start = () => resolveDataRoot(context, ports, {});
 
     async function move(lastChat = Date.UTC(2026, 5, 9, 12)): Promise<void> {

@@ -55,6 +55,7 @@ export function registerProjectLinks(context: MainContext, ports: LinkPorts): vo
   }
 
   context.registry.handle('link:projects', async (folders) => {
+    await ports.linksAllowed();
     await linkInTurn(context, (root) => linkAll(root, Array.isArray(folders) ? folders : []));
     return { ok: true as const };
   });

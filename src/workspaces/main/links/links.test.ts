@@ -7,7 +7,13 @@ import { type FileOperation, systemError, watchedFs } from '../../../../test/fau
 import { type Files, put, treeOf as wholeTreeOf } from '../../../../test/files.ts';
 import { useRoot } from '../../../../test/profile.ts';
 import { createWorld, type World } from '../../../../test/world.ts';
-import { cleanupBrokenProjectLinks, encodeProj, linkProjectDir, registerProjectLinks } from './index.ts';
+import {
+  cleanupBrokenProjectLinks,
+  encodeProj,
+  linkProjectDir,
+  projectsLinked,
+  registerProjectLinks,
+} from './index.ts';
 
 /** The files below a folder, without what keeps transcripts out of commits, which has tests of its own. */
 const treeOf = (folder: string): Files =>
@@ -21,13 +27,18 @@ function placesOf({ home, root }: World) {
   return { projects, app, place: join(projects, encodeProj(app)), target: join(app, '.zuv') };
 }
 
-function start(world = createWorld(), see: (operation: FileOperation) => void = () => {}) {
+function start(
+  world = createWorld(),
+  see: (operation: FileOperation) => void = () => {},
+  linksAllowed?: Promise<void>,
+) {
   const context = testContext({ world, services: { fs: watchedFs(see) } });
   useRoot(context);
   const places = placesOf(world);
   fs.mkdirSync(places.app, { recursive: true });
   const calls: string[] = [];
   registerProjectLinks(context, {
+    linksAllowed: () => linksAllowed,
     ensurePromptFile: (folder) => void calls.push(`prompt ${folder}`),
     ensureWorkspaceSkills(folder) {
       calls.push(`skills ${folder}`);
@@ -50,6 +61,20 @@ describe('link:projects', () => {
     expect(calls).toEqual([`prompt ${root}`, `skills ${app}`, `prompt ${app}`]);
     expect(fs.existsSync(missing)).toBe(false);
     expect(await linkAll(null)).toEqual({ ok: true });
+  });
+
+  test('waits until projects may be linked', async () => {
+    let allow = () => {};
+    const allowed = new Promise<void>((resolve) => {
+      allow = resolve;
+    });
+    const { context, linkAll, calls } = start(undefined, undefined, allowed);
+    const linked = linkAll();
+    await projectsLinked(context);
+    expect(calls).toEqual([]);
+    allow();
+    await linked;
+    expect(calls).toHaveLength(3);
   });
 
   test('writes nothing in a folder outside the data root that nobody has let in', async () => {
