@@ -15,11 +15,9 @@ test('an index ties all files together whose names it passes on', () => {
   ).toEqual([['src/a.ts', 'src/index.ts']]);
 });
 
-test('a type ties no files together', () => {
-  expect(
-    circlesOf({
-      a: "import { type B, b } from './b.ts';\nexport interface A { b: B }\nexport const a = b;",
-      b: "import type { A } from './a.ts';\nimport {\n  type A as Other,\n  type C,\n} from './a.ts';\nexport const b = 1;",
-    }),
-  ).toEqual([]);
+test('a type ties no files together, unless a whole import is kept for it', () => {
+  const a = "import { type B, b } from './b.ts';\nexport interface A { b: B }\nexport const a = b;";
+  const circlesWith = (b: string) => circlesOf({ a, b: `${b}\nexport const b = 1;` });
+  expect(circlesWith("import type {\n  A,\n} from './a.ts';\nexport type { A as Other } from './a.ts';")).toEqual([]);
+  expect(circlesWith("import { type A } from './a.ts';")).toEqual([['src/a.ts', 'src/b.ts']]);
 });

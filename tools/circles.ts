@@ -4,16 +4,11 @@ import { posix } from 'node:path';
 /** The source of each file, by its path from the checkout. */
 export type Sources = ReadonlyMap<string, string>;
 
-const STATEMENT = /^(?:import|export)\b(?!\s+type\b)([^;'"]*?)\bfrom\s+'(\.[^']+)'|^import\s+'(\.[^']+)'/gm;
+/** Only `import type` leaves nothing behind. The bundler keeps `import { type A }`, and loads that file. */
+const STATEMENT = /^(?:import|export)\b(?!\s+type\b)[^;'"]*?\bfrom\s+'(\.[^']+)'|^import\s+'(\.[^']+)'/gm;
 
-/** Types leave no import behind. */
-const namesOnlyTypes = (clause: string) => /^\s*\{(?:\s*type\s[^,}]*,?)+\s*\}\s*$/.test(clause);
-
-function importedBy(file: string, source: string): string[] {
-  return Array.from(source.matchAll(STATEMENT), ([, clause = '', from, bare = '']) =>
-    namesOnlyTypes(clause) ? [] : posix.join(posix.dirname(file), from ?? bare),
-  ).flat();
-}
+const importedBy = (file: string, source: string) =>
+  Array.from(source.matchAll(STATEMENT), ([, from, bare = '']) => posix.join(posix.dirname(file), from ?? bare));
 
 /** The circles with more than one file, found in one walk. */
 export function circlesIn(sources: Sources): string[][] {

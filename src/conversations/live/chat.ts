@@ -87,7 +87,7 @@ export const noRefusedModels = (): Fresh<ModelState, KeptModel> => ({ _modelosVe
 
 /** What a turn has told of itself. Owner: chat, unless a field names another. */
 export interface ActivityState {
-  /** A turn is running. Set through `setPanelBusy`; manager and loops set their own. */
+  /** A turn is running. Set through `setBusy`; manager and loops set their own. */
   busy: boolean;
   /** The last sign of life; the stuck watch of turns also moves it. */
   _lastActivity?: number;

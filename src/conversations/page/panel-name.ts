@@ -21,7 +21,7 @@ function shareBadge(convId: string): HTMLElement {
   return badge;
 }
 
-export function paintSharePill({ el, convId }: NamedPanel): void {
+function paintSharePill({ el, convId }: NamedPanel): void {
   attempt(() => {
     el.querySelector('.p-share')?.remove();
     if (convId && isSharedChat(convId)) el.prepend(shareBadge(convId));

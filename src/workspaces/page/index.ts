@@ -1,3 +1,4 @@
+// The first line passes on what stands below the chats, because they need it, too.
 export { activeWs, panelFolder, panelWorkspace, startState, workspaceState } from '../../conversations/page/index.ts';
 export { checkFolder, checkWsFolder } from './folder/check.ts';
 export { CHOOSE_INSIDE_ROOT, newWorkspace, workspaceFor } from './folder/choose.ts';

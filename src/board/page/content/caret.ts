@@ -102,7 +102,7 @@ interface Edges {
 }
 
 /** What scrolls when the caret leaves the view: the field itself, or the dialog around it. */
-export function _kbScroller(host: HTMLElement): HTMLElement {
+function _kbScroller(host: HTMLElement): HTMLElement {
   const body = host.closest<HTMLElement>('.kb-ed-body');
   const overflows = (element: HTMLElement | null) => element && element.scrollHeight - element.clientHeight > SLACK;
   return !overflows(host) && body && overflows(body) ? body : host;

@@ -11,10 +11,10 @@ import { type Choice, drawList, type Picker, showList, startPicker } from './pic
 
 const AGENT_MS = 180;
 
-export const kbModelDefaultLabel = () => 'Modelo: por defecto';
+const kbModelDefaultLabel = () => 'Modelo: por defecto';
 
 /** How the field names a model. One that the catalog does not hold is told by its id. */
-export function kbModelLabel(id: string): string {
+function kbModelLabel(id: string): string {
   const house = houseListing(MODEL_CATALOG, id);
   return house ? `${house.name} · ${entryOf(house, id)?.name}` : id || kbModelDefaultLabel();
 }

@@ -44,7 +44,7 @@ function badgeOf(card: KanbanCard | undefined): Badge {
 }
 
 /** Brings an embed up to date. Without its card, it keeps the face that it has. */
-export function kbSyncEmbedEl(embed: HTMLElement, card = liveCard(cardIdOf(embed))): void {
+function kbSyncEmbedEl(embed: HTMLElement, card = liveCard(cardIdOf(embed))): void {
   if (card) attempt(() => paintFace(embed, faceOf(card, true, card)));
   paintBadge(embed, badgeOf(card));
 }

@@ -29,6 +29,10 @@ function paintSendBtn(button: HTMLElement, busy: boolean): void {
   button.classList.toggle('stop', busy);
 }
 
+/**
+ * Notes and shows whether a turn runs. An agent's chat calls `setBusy` of `conversations`, which also gives back the
+ * model that a card had lent.
+ */
 export function setPanelBusy(panel: ChatPanel, busy: boolean): void {
   const wasStopped = stoppedByUser.delete(panel);
   if (panel.busy && !busy && !wasStopped) endedAt.set(panel, outside.clock.monotonic());

@@ -38,7 +38,7 @@ function end(how: 'finish' | 'leave'): void {
   dictation.writer.end(how);
 }
 
-export const stopOurDictation = () => end('finish');
+const stopOurDictation = () => end('finish');
 
 /** Ends a dictation whose field has gone out of view: the microphone must not stay on. The draft stays as it was. */
 function endOutOfSight(): void {
@@ -47,7 +47,7 @@ function endOutOfSight(): void {
   showToast('Dictado detenido');
 }
 
-export async function fallbackDictation(target = dictationTarget()): Promise<void> {
+async function fallbackDictation(target = dictationTarget()): Promise<void> {
   target?.focus();
   const answer = await attemptAsync(() => outside.api.triggerDictation());
   if (!answer?.ok) showToast(answer?.error || NO_SYSTEM_DICTATION, READING_MS);
@@ -82,7 +82,7 @@ async function startProgram(dictation: Dictation): Promise<void> {
   fail(dictation);
 }
 
-export function toggleDictation(targetInput?: HTMLElement | null): void {
+function toggleDictation(targetInput?: HTMLElement | null): void {
   if (!subscribed) outside.api.onDictateEvent(hear);
   subscribed = true;
   if (dictOn) {

@@ -6,7 +6,7 @@ import { _doneKeyOf, keyOfLine, paintLine, textOfLine } from './lines.ts';
 import { reviews } from './reviews.ts';
 
 /** Whether a card that still waits for its review holds this line. */
-export function lineaDeRevisionViva(key: string | undefined): boolean {
+function lineaDeRevisionViva(key: string | undefined): boolean {
   if (!key) return false;
   return outside.board
     .cards()

@@ -1,6 +1,6 @@
 import { t } from '../../../ui/page/index.ts';
 
-export function rotuloRespuesta(reviewed: boolean, parked: boolean): string {
+function rotuloRespuesta(reviewed: boolean, parked: boolean): string {
   if (reviewed) return t('kbRespRevisada');
   return t(parked ? 'kbRespAparcada' : 'kbRespPendiente');
 }

@@ -21,7 +21,7 @@ export function paintCopies(keys: ReadonlySet<string>, reviewed: boolean): void 
   }
 }
 
-export function syncDoneLines(key: string, reviewed: boolean): void {
+function syncDoneLines(key: string, reviewed: boolean): void {
   paintCopies(new Set([key.trim()]), reviewed);
 }
 

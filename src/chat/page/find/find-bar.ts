@@ -39,7 +39,7 @@ function stepOnEnter(event: KeyboardEvent): void {
   gotoHit(event.shiftKey ? -1 : 1);
 }
 
-export function ensureFindBar(): HTMLElement {
+function ensureFindBar(): HTMLElement {
   const built = document.getElementById('findBar');
   if (built) return built;
   const field = searchField('findInput', 'Find in chat…', 'Buscar texto', find);

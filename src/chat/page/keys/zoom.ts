@@ -24,14 +24,14 @@ export interface ZoomTarget {
 
 let badge: HTMLElement | undefined;
 
-export function chatZoomTarget(): ZoomTarget | null {
+function chatZoomTarget(): ZoomTarget | null {
   const key = chatInFront();
   if (!key) return null;
   const host = areChatsInFront() ? key.el : key.messages;
   return { host, key, rectEl: host };
 }
 
-export function applyChatZoom({ host, key, rectEl }: ZoomTarget): void {
+function applyChatZoom({ host, key, rectEl }: ZoomTarget): void {
   const factor = key._zoom ?? 1;
   keepingPlace(key, () => host.style.setProperty('--chat-size', `${(TEXT_SIZE * factor).toFixed(1)}px`));
   const { top, right } = rectEl.getBoundingClientRect();

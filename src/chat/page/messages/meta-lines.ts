@@ -11,7 +11,7 @@ export function appendMetaLine(el: HTMLElement, worked?: string, tokens?: number
 }
 
 /** The worked time that the main process measured, without the wait for a slot and the machine's sleep. */
-export const workedMeta = (panel: ChatPanel) => fmtWorked(panel._trabajadoMs);
+const workedMeta = (panel: ChatPanel) => fmtWorked(panel._trabajadoMs);
 
 /** Answers the worked time as it is shown, for the reply's `worked`. */
 export function appendWorkedTokenMeta(el: HTMLElement, panel: ChatPanel, tokens?: number): string {

@@ -14,7 +14,7 @@ export function showPreview(url: string, name: string, path: string): void {
   openModal($('preview'), { focus: $('previewClose'), onEscape: closePreview });
 }
 
-export function closePreview(): void {
+function closePreview(): void {
   closeModal($('preview'));
   $('previewImg').removeAttribute('src');
 }

@@ -23,7 +23,7 @@ export function clearProgress(reqId: string | null | undefined, panel: ChatPanel
   if (reqId && progressByReq.get(reqId) === panel) progressByReq.delete(reqId);
 }
 
-export const primaryFirstModels = (models: string[], primaryId: ModelId) => houseFirst(models, providerOf(primaryId));
+const primaryFirstModels = (models: string[], primaryId: ModelId) => houseFirst(models, providerOf(primaryId));
 
 export const refreshOverview = () => attempt(() => outside.managerView.scheduleRenderZuvBoard());
 

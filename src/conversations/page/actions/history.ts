@@ -42,7 +42,7 @@ const isOpen = () => isShown($('historyList'));
 
 const place = () => placeBelow($('historyList'), $('historyBtn'));
 
-export function openHistory(): void {
+function openHistory(): void {
   historySearch().value = '';
   setOptionsOpen(false);
   setOpen($('historyList'), $('historyBtn'), true);

@@ -17,9 +17,11 @@ let openings = 0;
 export const homeOf = (chat: Pick<ConversationIndexEntry, 'folder' | 'sharedClone'>) =>
   workspaceState.WORKSPACES.find(({ folder }) => livesIn(chat, folder));
 
-export function panelHolding(convId: string | null): ChatPanel | undefined {
+function panelHolding(convId: string | null): ChatPanel | undefined {
   return convId ? chatState.panels.find((panel) => holdsChat(panel, convId)) : undefined;
 }
+
+type Follow = (panel: ChatPanel) => void;
 
 async function onceLoaded(panel: ChatPanel, convId: string, opening: number, then: Follow): Promise<void> {
   do {
@@ -28,8 +30,6 @@ async function onceLoaded(panel: ChatPanel, convId: string, opening: number, the
   } while (panel._layoutConvId || panel._hydrating);
   then(panel);
 }
-
-type Follow = (panel: ChatPanel) => void;
 
 /**
  * Shows a chat in the workspace where it lives, and answers the panel that has it. `then` gets the panel once the chat

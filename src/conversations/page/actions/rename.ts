@@ -11,7 +11,7 @@ import { confirmSaved } from './notices.ts';
 
 const NOT_SAVED = '⚠ No he podido guardar el nuevo nombre del chat';
 
-export function syncKbAgentTitle(convId: string | null, title: string): void {
+function syncKbAgentTitle(convId: string | null, title: string): void {
   if (!convId) return;
   const { board } = outside;
   const behind = board.cards().filter((card) => card.agentConvId === convId && card.agentTitle !== title);
@@ -24,7 +24,7 @@ export function syncKbAgentTitle(convId: string | null, title: string): void {
 const panelsOf = (convId: string) => allLivePanels().filter((panel) => panel.convId === convId);
 
 /** Forgets the name that a chat was to get at its next save: it would be a stale one. */
-export function clearPendingTitleFor(convId: string): void {
+function clearPendingTitleFor(convId: string): void {
   for (const panel of panelsOf(convId)) panel._pendingTitle = null;
 }
 

@@ -96,7 +96,7 @@ export function dockModelPill(panel: ChatPanel): void {
   pillDockCheck(panel);
 }
 
-export function pillDockCheck(panel: ChatPanel): void {
+function pillDockCheck(panel: ChatPanel): void {
   const parts = partsOf(panel);
   if (!parts || !isShown(parts.pill)) return;
   const { row, pill } = parts;

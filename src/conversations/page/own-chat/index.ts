@@ -14,10 +14,6 @@ import type { ChatPanel } from '../panels/panel.ts';
 import { takeKeptDraft } from '../record/drafts.ts';
 import { readQueue } from './restore.ts';
 
-export { isBeingRead, undrawAll } from './forget.ts';
-export { keepShort } from './keep-short.ts';
-export { restoreOwnChat, resumeOwnChat } from './restore.ts';
-
 /** Brings back the words that the user had begun to write, and stores them under `key` from now on. */
 function keepDraft(panel: ChatPanel, key: string): void {
   const { input } = panel;

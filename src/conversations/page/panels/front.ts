@@ -1,3 +1,4 @@
+// Whom a key is meant for, and whether it is a command.
 import { isPressed } from '../../../shell/accelerator.ts';
 import { isPopupOpen } from '../../../ui/page/index.ts';
 import type { ChatPanel } from './panel.ts';

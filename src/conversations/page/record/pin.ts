@@ -10,7 +10,7 @@ const STABLE_READINGS = 3;
 
 const bound = new WeakSet<HTMLElement>();
 
-export function bindBottomOnImageLoad(panel: ChatPanel): void {
+function bindBottomOnImageLoad(panel: ChatPanel): void {
   if (bound.has(panel.messages)) return;
   bound.add(panel.messages);
   const follow = ({ target }: Event) => {

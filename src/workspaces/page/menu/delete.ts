@@ -25,7 +25,7 @@ import { renderWsChips } from './chips.ts';
 import { deleteChatsOf, purgeFolder, sweepChatsOf } from './purge.ts';
 
 /** Tells when each workspace was deleted, so that no merge with an older layout brings one back. */
-export function wsBorradosMapa(context: PageContext, extra?: WorkspaceTombstones | string | null): WorkspaceTombstones {
+function wsBorradosMapa(context: PageContext, extra?: WorkspaceTombstones | string | null): WorkspaceTombstones {
   return gatherTombstones(context, startState, extra);
 }
 

@@ -36,7 +36,7 @@ function setFilter(text: string): void {
   filtraEspacios(menu(), text);
 }
 
-export function openWsMenu(): void {
+function openWsMenu(): void {
   // Whoever walked to the button by key goes back to the text too.
   if (document.activeElement !== button()) borrowFocus(menu());
   closeHistory();
@@ -54,7 +54,7 @@ export function closeWsMenu(): void {
   setFilter('');
 }
 
-export function toggleWsMenu(): void {
+function toggleWsMenu(): void {
   if (isShown(menu())) {
     closeWsMenu();
     return;
