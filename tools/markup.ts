@@ -21,7 +21,7 @@ export const joinStyles = () => stylesOf().join('\n');
 /**
  * Joins every feature's views and styles into the document that `app` frames.
  * `<!-- view: board -->` places a view, in the frame or in another view; the rest go to `<!-- views -->`.
- * The board's `view-editor.html` goes by the name `board-editor`.
+ * The settings' `view-shortcuts.html` goes by the name `settings-shortcuts`.
  */
 export function joinPage(): string {
   const views = new Map(LAYERS.flatMap((feature) => filesOf(feature, 'view', 'html')));

@@ -13,7 +13,7 @@ export function followWaits(): void {
   });
 }
 
-export function waitOf({ id, reqId }: Loop): string | undefined {
+export function reasonToWait({ id, reqId }: Loop): string | undefined {
   // An agent that was cut goes on under its earlier id.
   const resumed = outside.loops.memories.of(id).pass?.reqId;
   return [reqId, resumed].map((turn) => reasons.get(raizDe(turn ?? ''))).find(Boolean);

@@ -29,13 +29,17 @@ function isStandardKey(action: Action, { key, code, metaKey, ctrlKey, altKey, sh
   return !isChosen(action) && matchSc(press, SHORTCUTS[action], onMac());
 }
 
+const STEPS: Record<Action, () => void> = {
+  newPanel: requestNewPanel,
+  dictate: dictateIntoField,
+  close: () => viewWithKeys()?.close?.(),
+};
+
 function run(action: Action, event: KeyboardEvent): void {
   event.preventDefault();
   // Held down, the close key would run through every agent of the workspace.
   if (event.repeat) return;
-  if (action === 'newPanel') requestNewPanel();
-  else if (action === 'dictate') dictateIntoField();
-  else viewWithKeys()?.close?.();
+  STEPS[action]();
 }
 
 /**
