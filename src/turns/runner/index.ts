@@ -39,10 +39,19 @@ const MAKERS: { [Name in keyof Parts]: (ports: RunnerPorts, parts: Parts) => Par
   newcomers: createNewcomers,
 };
 
+/** A part while none is made yet. Whatever took a function out of it then would get nothing, and fail only much later. */
+function unmade(name: keyof Parts): object {
+  const get = (_: object, member: string | symbol) => {
+    throw new Error(`"${name}.${String(member)}" is read while the parts are being made. Read it where it is called.`);
+  };
+  return Object.create(new Proxy({}, { get }));
+}
+
 /** Makes all parts of the runner. Starts nothing and reads nothing. */
 export function createRunner(ports: RunnerPorts): Parts {
   const names = Object.keys(MAKERS) as (keyof Parts)[];
-  const parts = Object.fromEntries(names.map((name) => [name, {}])) as unknown as Parts;
-  for (const name of names) Object.assign(parts[name], MAKERS[name](ports, parts));
+  const parts = Object.fromEntries(names.map((name) => [name, unmade(name)])) as unknown as Parts;
+  const made = names.map((name) => [name, MAKERS[name](ports, parts)] as const);
+  for (const [name, part] of made) Object.assign(Object.setPrototypeOf(parts[name], Object.prototype), part);
   return parts;
 }

@@ -1,6 +1,6 @@
-// What the parts of the runner offer each other. Whatever makes one names those that it uses, as it does its ports. They
-// call one another in circles, so all are there, still empty, before the first is made: while it is being made, none may
-// call another.
+// What the parts of the runner offer each other: functions alone. Whatever makes one names those that it uses, as it does
+// its ports. They call one another in circles, so all are there, still empty, before the first is made: while it is being
+// made, none may look into another.
 import type { ModelId, UsageSnapshot } from '../../accounts/records.ts';
 import type { Attachment } from '../../chat/records.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';

@@ -67,6 +67,7 @@ Revisé el contrato con ChatGPT. ¿Está bien?
 Escribí el correo con ChatGPT. Hazlo más corto
 ¿Revisaste esto con ChatGPT?
 Revisado con ChatGPT, envíalo
+Contestamos esto con ChatGPT. ¿Lo mando?
 Discutí esto con ChatGPT, y no me convence
 Change the button to "Ask ChatGPT"
 Use Sonnet 18 as the epigraph
@@ -167,6 +168,8 @@ describe('whom a message has do its work', () => {
     ['¿Puedes consultarlo con ChatGPT?', 'other'],
     ['Haz esto con ChatGPT', 'other'],
     ['Revisemos esto con ChatGPT', 'other'],
+    ['Hagamos esto con ChatGPT', 'other'],
+    ['Resúmenos esto con ChatGPT', 'other'],
     ['Que ChatGPT arregle el fallo', 'other'],
     ['Have ChatGPT fix the bug', 'other'],
     ['Para esto usa ChatGPT', 'other'],

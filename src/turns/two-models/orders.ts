@@ -121,11 +121,13 @@ const USED = anyOf(
 const MAY = '(?:(?:me )?puedes|(?:me )?podrias|no dudes en|vuelve a|vamos a)';
 const told = (verbs: string) => `(?:${anyOf(verbs)}(?:a|á|ad|es?)|${MAY} ${anyOf(verbs)}ar)${THEM}`;
 
+/** "Hagamos" orders what "revisamos" only tells of. */
+const LET_US = '(?:hag|escrib|resum|respond|decid|debat|discut|traduzc|corrij)am';
 /**
- * No order begins like "revisé", "escrito", "hago" or "revisión": the user tells of his own work. "Revísalos" and "revisemos"
- * are orders.
+ * No order begins like "revisé", "escrito", "hago" or "revisión": the user tells of his own work. "Revísalos", "escríbenos"
+ * and "revisemos" are orders.
  */
-const NOT_OWN = `(?!\\p{L}{2,}(?:[éíó]|(?<!l|em)os?|[ai]das?|[ai]ste|ion(?:es)?)${WORD_END})`;
+const NOT_OWN = `(?!\\p{L}{2,}(?:[éíó]|(?<!l)o|(?<!l|n|em|${LET_US})os|[ai]das?|[ai]ste|ion(?:es)?)${WORD_END})`;
 
 const OPINION = `${maybe('la, una, su, the, an?')}${maybe('segunda, second')}opinion`;
 const ASK = anyOf(

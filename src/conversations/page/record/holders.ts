@@ -9,7 +9,10 @@ import type { ChatPanel } from '../panels/panel.ts';
 import { chatState } from '../panels/state.ts';
 import { workspaceState } from '../panels/workspaces.ts';
 
-/** Whether something is still writing to a panel's history, so that it can take no other. */
+/**
+ * Whether something is still writing to a panel's history, be it a load, so that it can take no other. Whether its agent
+ * works, `busy` tells.
+ */
 export const isAtWork = (panel: ChatPanel) =>
   Boolean(panel.busy || panel._finalizing || panel._hydrating || panel._queueCommitting);
 
