@@ -23,7 +23,7 @@ it.each([
   // Passwords as plain arguments.
   'mysql -u root -p«abc» shop; sudo /usr/bin/mysqldump -p«abc» x | mysql -p"«a b; c»" y',
   "mysql -u 'me' -e 'a; b | c' -p'«it'\\''s»' shop",
-  'mysql -p«2024:abc» shop; mysql -p«erma» shop; mongosh -p «1:2x»',
+  'mysql -p«2024:abc» shop; mysql -p«erma» shop; mysql -p«erm-1» x; mysql -p«20:24-a» x; mongosh -p «1:2x»',
   'docker exec -i mysql mysql -p«abc» <in.sql 2>&1 && docker exec mysql curl -u «me:abc» url',
   'bash -lc "cd x && ssh host \'mysql -p«abc» -e \\"a b\\"\' && mkdir -pv y"',
   "# Don't do this\nmysql -p'«a b»' x\necho The users' file\nmysql -p'«a b»' x",
@@ -45,6 +45,7 @@ it.each([
   'docker run --name mysql -p3306:3306 mysql:8; find /var/lib/mysql -name "mysql*" -print0; find mongo -prune -o -print',
   'docker compose -p shop up -d mysql && docker login && docker ps -a',
   'ssh -p 22 host "ls -a"; sudo -u postgres psql -p 5433; python -u x.py',
+  'curl -s -XPUT url; curl -sXPUT url -oout.txt; docker run --name mysql -p3306:3306/tcp mysql; bash -c "find mongo -print"',
   'curl -fsSL "http://x/?a=1&b=2" | sort -u a:b; curl url && docker run -u 1000:1000 x',
   'mysql -u root -p shop; mysql -P 3306 shop; mysql -P3306 shop; bash -c "mysql -p" && mkdir -pv x',
   'ps aux | grep mysql -a; redis-cli ping; cp -a x y; mongosh --port 27017',

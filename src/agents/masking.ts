@@ -12,7 +12,10 @@ const commandWith = (beginning: string, sought: string) =>
 const optionOf = (program: RegExp, option: RegExp) => commandWith(`${program.source}\\b`, `\\s(${option.source})`);
 
 /** What else follows `-p`, as in `docker run --name mongo -p 27017:27017` and `find /var/lib/mysql -print`. */
-const NO_PASSWORD = /["']?[\d.]+(?::\d+)+\b|(?:rint0?|ath|rune|erm)\b/.source;
+const NO_PASSWORD = /(?:["']?[\d.]+(?::\d+)+(?:\/tcp|\/udp)?|rint0?|ath|rune|erm)(?![^\s'"`\\;|&)])/.source;
+
+/** Options of curl that can stand before another behind one dash. What follows any other is its value, as in `-XPUT`. */
+const CURL_FLAGS = /-[\d#aBfgGiIjJklLMnNOpqRsSvVZ]*/.source;
 
 /** What stands before a password is each program's own choice: for others, `-p`, `-a` and `-u` mean something else. */
 const OPTIONS_OF_PROGRAMS = [
@@ -22,8 +25,8 @@ const OPTIONS_OF_PROGRAMS = [
   optionOf(/(?:docker|podman) login/, /-p\s*/),
   optionOf(/redis-cli/, /-a\s+/),
   // One command can have both, and each of these finds one.
-  optionOf(/curl/, /(?:-[a-zA-Z]*?u|--user[=\s])\s*/),
-  optionOf(/curl/, /(?:-[a-zA-Z]*?U|--proxy-user[=\s])\s*/),
+  optionOf(/curl/, new RegExp(`(?:${CURL_FLAGS}u|--user[=\\s])\\s*`)),
+  optionOf(/curl/, new RegExp(`(?:${CURL_FLAGS}U|--proxy-user[=\\s])\\s*`)),
 ];
 /** Finds what is said to a program that reads its password. */
 const SAID = commandWith('(echo|printf) ', /(\|[^;|&\n]*?(?:\bsudo -\w*S|--password-stdin)\b)/.source);

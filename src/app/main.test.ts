@@ -33,6 +33,7 @@ import { vaultSnapshot } from '../vault/views.ts';
 import { waits as workspaceWaits } from '../workspaces/waits.ts';
 import { changeDataRoot } from './main/change-root.ts';
 import { createContext } from './main/context.ts';
+import { openPageStorage } from './main/page-state.ts';
 import { menuPorts, runMain } from './main.ts';
 import { waits } from './waits.ts';
 
@@ -49,7 +50,8 @@ function application(modesGiven: Partial<RunModes> = {}, servicesGiven: Partial<
   const engineLink = isServerEngine(modes) ? engineLinkOf(world) : undefined;
   const serverKey = modes.ZUV_LOCAL ? makeServerKey() : undefined;
   const runMode = { modes, profile, rootPreset: {}, engineLink, serverKey };
-  const context = createContext(services, runMode, shell, menuPorts);
+  const storage = openPageStorage(services, profile, modes.ZUV_WEB_MODE);
+  const context = createContext(services, runMode, shell, menuPorts, storage);
   restUpkeep(context);
   const window = () => shell.created.at(-1) ?? expect.fail('There is no window.');
   const message = (channel: string, args: unknown[], url = window().url) => ({
@@ -134,6 +136,8 @@ describe('starting', () => {
       },
     );
     await app.start();
+    // The page asks for links as it boots, and needs none yet.
+    void app.invoke('link:projects', []);
     await setTimeout(100);
     expect(begun.splice(0)).toEqual([
       'Documents/Telvano/.zuv/root-id',

@@ -13,7 +13,7 @@ import type { Services } from '../base/main/services.ts';
 import { MiB } from '../base/sizes.ts';
 import { createSecrets } from '../vault/main/index.ts';
 import { backlog } from './main/link/connections.ts';
-import { register, startEngineRelay } from './main/link/index.ts';
+import { registerPage, startEngineRelay } from './main/link/index.ts';
 import { startRelayPage } from './page/index.ts';
 
 /** What a test's handlers are: the features are not here. */
@@ -24,7 +24,7 @@ async function startEngine(
   { world = createWorld(), fs }: { world?: ReturnType<typeof createWorld>; fs?: Services['fs'] } = {},
 ) {
   const context = testContext({ world, modes: { ZUV_ENGINE_RELAY: true }, services: fs ? { fs } : {} });
-  const relayPage = register(context);
+  const relayPage = registerPage(context);
   for (const [channel, handler] of Object.entries(handlers))
     context.registry.handle(channel as never, handler as never);
   const events = new EventEmitter();

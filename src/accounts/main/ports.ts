@@ -14,7 +14,7 @@ export interface AgentClis {
   segadoInmediato(child: ChildProcess): void;
   /** The house's CLI is being rewritten, so a question that fails says nothing about its sign-in. */
   hasBarrier(house: CliHouse): boolean;
-  /** Waits while the house's program is installed for the first time, or rewritten by an update. Never rejects. */
+  /** Waits while an update rewrites the program of the house, and installs one that is missing. Never rejects. */
   esperaActualizacion(house: CliHouse): Promise<void>;
   /** When the house's CLI was last updated or tried, in milliseconds; 0 for never. */
   updatedAt(house: CliHouse): number;

@@ -3,7 +3,7 @@ import type { Accounts } from '../../accounts/main/index.ts';
 import type { Agents } from '../../agents/main/index.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import type { Turns } from '../../turns/main/index.ts';
-import { type RelayPage, register as registerPage } from './link/index.ts';
+import { type RelayPage, registerPage } from './link/index.ts';
 import type { OwnersMac } from './mac/index.ts';
 import { registerFlowMaker } from './pages/index.ts';
 

@@ -64,7 +64,7 @@ export interface ClaudePorts {
   /** Waits for a CLI that answers while its background work goes on. Only on the local platform. */
   background?: Pick<Background, 'follow'>;
   museNombre: MuseNames;
-  /** Waits while the house's program is being installed, or rewritten by an update. */
+  /** Waits while the house's program is rewritten by an update, and installs a missing one. */
   esperaActualizacion(house: CliHouse): Promise<void>;
   /** Where the run works, and what it is told. Asked at the launch. */
   turnSetting(run: ClaudeRun): ClaudeSetting;

@@ -18,7 +18,7 @@ import type { RelayPage } from './page.ts';
 import { createAsks, createSends } from './sends.ts';
 import { watchEngine } from './watch.ts';
 
-export { type RelayPage, register } from './page.ts';
+export { type RelayPage, registerPage } from './page.ts';
 
 const RECONCILED_MAX = 5000;
 /** In bytes. Node cuts a longer path off and listens on what is left of it. */

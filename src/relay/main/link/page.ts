@@ -21,7 +21,7 @@ export interface RelayPage {
  * Registers the page's channels. This comes with all other channels: the page tells only once that it listens, and the
  * engine may start long after.
  */
-export function register({ registry, sendToPage }: MainContext): RelayPage {
+export function registerPage({ registry, sendToPage }: MainContext): RelayPage {
   let early: ToPage[] | undefined = [];
   let handlers: PageHandlers | undefined;
 
