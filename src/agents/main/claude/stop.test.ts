@@ -59,7 +59,7 @@ describe('a stop', () => {
     if (way === 'stop') killRunsOf(reqId);
     else process.kill(t.lastRun().pid, way);
     const { actions } = way === 'stop' ? await result : await failure;
-    expect(actions?.filter((action) => action !== 'Using Last')).toEqual([...done, ...cut.map(asUnfinished)]);
+    expect(actions?.filter((action) => !action.endsWith('Using Last'))).toEqual([...done, ...cut.map(asUnfinished)]);
   });
 
   it('ends the wait for an update without a launch', async () => {
