@@ -69,6 +69,9 @@ Escribí el correo con ChatGPT. Hazlo más corto
 Revisado con ChatGPT, envíalo
 Contestamos esto con ChatGPT. ¿Lo mando?
 Discutí esto con ChatGPT, y no me convence
+Revisaba esto con ChatGPT. ¿Está bien?
+Responden con ChatGPT a los exámenes. ¿Qué hago?
+Que ChatGPT diga eso no significa que sea verdad. ¿Tú qué opinas?
 Change the button to "Ask ChatGPT"
 Use Sonnet 18 as the epigraph
 Use a fable to explain it
@@ -173,6 +176,21 @@ describe('whom a message has do its work', () => {
     ['Que ChatGPT arregle el fallo', 'other'],
     ['Have ChatGPT fix the bug', 'other'],
     ['Para esto usa ChatGPT', 'other'],
+    ['No, usa ChatGPT', 'other'],
+    ['No me convence, pregunta a ChatGPT', 'other'],
+    ['Perfecto, ahora pregunta a ChatGPT qué opina', 'other'],
+    ['Usa mejor ChatGPT', 'other'],
+    ['Quiero que uses ChatGPT', 'other'],
+    ['Prefiero que se lo preguntes a ChatGPT', 'other'],
+    ['¿Le puedes preguntar a ChatGPT?', 'other'],
+    ['Deja que lo haga ChatGPT', 'other'],
+    ['Dile a ChatGPT que actualice la web', 'other'],
+    ['Usa ChatGPT, no Claude', 'other'],
+    ['No uses Claude, usa ChatGPT', 'other'],
+    ['Usa Claude, no ChatGPT', 'other', GPT],
+    ['No uses ChatGPT, usa Claude', 'other', GPT],
+    ['No quiero que uses ChatGPT', undefined],
+    ['Usa Claude, no ChatGPT', undefined, 'grok:grok-4'],
     ['Ask Claude what it thinks', 'other', GPT],
     ['consulta a Opus', 'other', 'grok:grok-4'],
     // The turn's own model alone. One step of its task is to consult the other.
@@ -217,7 +235,7 @@ it.each<[boolean, string, string]>([
   [
     true,
     CLAUDE,
-    'Mejor que lo haga Claude|que lo mande Claude|No uses ChatGPT|no se lo pidas a ChatGPT|Mejor hazlo tú',
+    'Mejor que lo haga Claude|que lo mande Claude|No uses ChatGPT|no se lo pidas a ChatGPT|No quiero que lo haga ChatGPT|Mejor hazlo tú',
   ],
   [true, GPT, 'Mejor que lo haga ChatGPT|sin Claude|do it yourself'],
   [

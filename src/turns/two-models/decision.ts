@@ -68,8 +68,10 @@ export function modelsAsked(message: string, model: ModelId | undefined, before 
   const words = wordsOf(message);
   const text = namesBoth(before.slice(-BEFORE_LENGTH) + words) ? words.replace(BOTH, 'los dos modelos') : words;
   const asked = new Set(text.split(SENTENCE_END).map((sentence) => askedIn(sentence, isOnClaude(model))));
-  if (!(asked.has('both') || asked.has('other')) || refusesGpt(text)) return undefined;
-  return asked.has('both') ? 'both' : 'other';
+  const who = (['both', 'other'] as const).find((one) => asked.has(one));
+  // "Usa Claude, no ChatGPT" must not leave the task with ChatGPT.
+  const isClaudeInstead = who === 'other' && providerForModel(model) === 'codex';
+  return who && (isClaudeInstead || !refusesGpt(text)) ? who : undefined;
 }
 
 /** Whether the message takes a task back from the other model, for the turn's own. Merely to name either does not. */

@@ -68,7 +68,7 @@ const JUDGE = anyOf(
 );
 const DO = anyOf(
   JUDGE,
-  '(?:mir|hag|piens|valor|escrib|resum|dig|contrast|consult|tradu[cz]|corri[gj]|arregl|intent|prueb)\\p{L}+',
+  '(?:mir|hag|piens|valor|escrib|resum|dig|contrast|consult|tradu[cz]|corri[gj]|arregl|redact|prepar|intent|prueb)\\p{L}+',
   'haz(?:l[ao]s?| esto| eso), do, (?:take a )?look, write, try, solve, handle, fix, translate, correct, improve',
   'summari[sz]e',
 );
@@ -118,16 +118,17 @@ const USED = anyOf(
 );
 
 /** An order by a Spanish verb in -ar. "Usar ChatGPT para estudiar" is none. */
-const MAY = '(?:(?:me )?puedes|(?:me )?podrias|no dudes en|vuelve a|vamos a)';
+const MAY = '(?:(?:(?:me|le|se lo) )?(?:puedes|podrias)|no dudes en|vuelve a|vamos a)';
 const told = (verbs: string) => `(?:${anyOf(verbs)}(?:a|á|ad|es?)|${MAY} ${anyOf(verbs)}ar)${THEM}`;
 
 /** "Hagamos" orders what "revisamos" only tells of. */
 const LET_US = '(?:hag|escrib|resum|respond|decid|debat|discut|traduzc|corrij)am';
 /**
- * No order begins like "revisé", "escrito", "hago" or "revisión": the user tells of his own work. "Revísalos", "escríbenos"
- * and "revisemos" are orders.
+ * No order begins like "revisé", "revisaba", "escriben", "hago" or "revisión": the user tells of his own work, or of
+ * others'. "Revísalos", "escríbenos" and "revisemos" are orders.
  */
-const NOT_OWN = `(?!\\p{L}{2,}(?:[éíó]|(?<!l)o|(?<!l|n|em|${LET_US})os|[ai]das?|[ai]ste|ion(?:es)?)${WORD_END})`;
+const TELLS = `(?:[éíó]|(?<!l)o|(?<!l|n|em|${LET_US})os|(?:[ai]d|ab|i)as?|[ae]n|[ai]ste|ion(?:es)?)${WORD_END}`;
+const NOT_OWN = `(?!\\p{L}{2,}${TELLS})`;
 
 const OPINION = `${maybe('la, una, su, the, an?')}${maybe('segunda, second')}opinion`;
 const ASK = anyOf(
@@ -137,7 +138,7 @@ const ASK = anyOf(
   `${NOT_OWN}${DO} ${TASK}${maybe('tambien')}(?:con|with|using) `,
   `(?:dame|quiero|necesito|pide|busca|get|give me|i want) ${OPINION} (?:de|of|from) `,
 );
-const USE = `${told('us, utiliz, emple')} `;
+const USE = `${told('us, utiliz, utilic, emple')} ${maybe('mejor')}`;
 /** Only to ChatGPT: Claude may be somebody who gets a letter. */
 const HAND = `${anyOf(
   `${told('pas, mand, envi')} ${TASK}a`,
@@ -145,6 +146,8 @@ const HAND = `${anyOf(
   `run ${TASK}(?:by|past)`,
 )} (?=@g)`;
 
+/** "Que ChatGPT diga eso no significa nada" only speaks of him. */
+const NO_CLAIM = `(?!.* ${anyOf('significa, quiere decir, me parece, me gusta')}${WORD_END})`;
 const HAVE = "(?:que|have|let|get|make|i want|i need|i'd like)";
 
 const OF_THIS = `(?:${END}| (?:de|sobre|about|of) ${anyOf(THIS, 'est[ea], mi, my')}${WORD_END})`;
@@ -163,10 +166,11 @@ const order = (source: string) => new RegExp(`^(?:${source})`, 'u');
 export const ORDERS = [
   `${ASK}${ASKED}`,
   `(?:${USE}|${HAND})${USED}`,
-  `(?:dile|diles|decidle|tell) ${maybe('a')}${NAMED} (?:que|to) ${IT}${DO}${WORD_END}`,
+  // Claude may be somebody who is told to bring the photos.
+  `(?:dile|diles|decidle|tell) ${maybe('a')}(?:${NO_THING}@g (?:que|to) |${NAMED} (?:que|to) ${IT}${DO}${WORD_END})`,
   // "Que lo revise ChatGPT", "que ChatGPT te revise el texto", "have both models review this".
   `que ${IT}(?:${anyOf(DO, 'mande, envie')} ${TASK}${maybe('tambien')}${NAMED}|${JUDGE} ${TASK}${MODELS})${goesOn(DO)}`,
-  `${HAVE} ${NO_THING}${NAMED} ${maybe('to')}${IT}${DO}${WORD_END}`,
+  `${HAVE} ${NO_THING}${NO_CLAIM}${NAMED} ${maybe('to')}${IT}${DO}${WORD_END}`,
   `${HAVE} ${MODELS} ${maybe('to')}${IT}${JUDGE}(?:${END}| ${anyOf(THIS, QUESTION)}${WORD_END})`,
   `(?:can|could|puede|podria) ${NAMED} ${DO} (?:at )?${anyOf(THIS)}${WORD_END}`,
   `(?:a ver )?qu[eé] (?:opinan?|piensan?|le parece a|dicen?|diria) ${anyOf(NAMED, MODELS)}${OF_THIS}`,
@@ -187,11 +191,14 @@ export const ORDERS = [
  */
 export const OPENING = order(
   [
-    String.raw`[-*•¿¡(] ?|\d+[.)] `,
+    String.raw`[-*•¿¡(] ?|\d+[.)] |no(?: me (?:convence|gusta))?, `,
+    // "Quiero que uses ChatGPT", "prefiero que se lo preguntes a ChatGPT".
+    `(?:quiero|necesito|prefiero) que ${maybe('(?:se )?l[aeo]s?')}(?=(?:uses|utilices|emplees|preguntes|consultes|pidas) )`,
     `${anyOf(
+      'gracias, perfecto, genial, venga, thanks, perfect, great',
       'hola, buenas, oye, por favor, porfa, bueno, vale, sí, si, ahora, entonces, ademas, puedes, podrias',
       'tambien, mejor, y, pero, esto, esta vez, para (?:esto|eso|esta tarea), for this, tarea:, sin prisa',
-      '(?:quiero|necesito|prefiero|me gustaria|haz)(?= que)',
+      '(?:quiero|necesito|prefiero|me gustaria|haz|deja)(?= que)',
       'hi, hey, hello, please, ok, okay, yes, now, also, and, but, so, well, just, this time, task:',
       "no rush, (?:can|could|would) you, i(?: want|'d like| need) you to, don'?t hesitate to, feel free to, let's",
       "(?:quiero|me gustaria) saber, i(?: want|'d like) to know",
@@ -200,6 +207,7 @@ export const OPENING = order(
     // Whoever only has a text read before has the whole task done by those whom he names then.
     '(?:lee|mira|abre|coge|toma|read|look at|open|take) [^,:@]+?,? (?:y|and|and then|y luego) ',
     `(?:avoid|evita) ${NAMED},? (?:y|and) `,
+    `${anyOf("no uses, no utilices, don'?t use, do not use")} ${NAMED}, `,
   ].join('|'),
 );
 
@@ -211,8 +219,10 @@ export const DEBATES_WITH = order('(?:debat|discut|discuss)');
 
 /** Finds who is not to do a task: "no uses ChatGPT", "mejor sin Claude". "Sin nombrar a ChatGPT" is about the text. */
 export const REFUSAL = phrase(
-  `${WORD_START}${anyOf("no, sin, nunca, not, never, without, don'?t")} ${maybe('[mts]e l[aeo]s?, l[aeo]s?')}${maybe(
-    `(?:us|utili[cz]|emple|consult|pregunt|pid|hag|ask)\\p{L}*(?: ${anyOf('a, con, it with')})?`,
+  `${WORD_START}${anyOf("no(?: quiero que)?, sin, nunca, not, never, without, don'?t")} ${maybe(
+    '[mts]e l[aeo]s?, l[aeo]s?',
+  )}${maybe(
+    `(?:us|utili[cz]|emple|consult|pregunt|pid|hag|mand|envi|pas|ask)\\p{L}*(?: ${anyOf('a, con, it with')})?`,
   )}(@[gxcf])`,
 );
 /** Finds "mejor hazlo tú", but not "hazlo tu prioridad". */

@@ -32,9 +32,13 @@ const CLAUSE_WORDS = new RegExp(
   'g',
 );
 
-/** "ChatGPT no", or "ChatGPT? No, Claude only". After a mark a bare "no" may begin anything: "ChatGPT. No need to…". */
+/**
+ * "ChatGPT no", or "ChatGPT? No, Claude only". After another mark a bare "no" may begin anything: "ChatGPT. No need to…",
+ * "ChatGPT, no Claude".
+ */
 const REJECTED = new RegExp(
-  `${whole(OPENAI)}(?:${BLANK}+${NO}|` + `${BLANK}*[?!.,;:—–]+${BLANK}*${NO}[ \\t,]*${anyOf(`${CLAUDE}, ${ONLY}`)}\\b)`,
+  `${whole(OPENAI)}(?:${BLANK}+${NO}|` +
+    `${BLANK}*[?!.,;:—–]+(?:(?<=\\?)${BLANK}*${NO}|${BLANK}*${NO}${BLANK}*,)[ \\t,]*${anyOf(`${CLAUDE}, ${ONLY}`)}\\b)`,
 );
 
 /** Looks at each clause that names ChatGPT, once, and at no other. */
