@@ -56,8 +56,8 @@ export function clearConvMove(context: MainContext): void {
 }
 
 /**
- * Whether a file in the data root could not be written because it belongs to somebody else: another try would end alike.
- * A root that takes nothing at all is the user's own, and read-only for now.
+ * Whether a file in the data root could not be rewritten because it belongs to somebody else: another try would end
+ * alike. While the root itself takes nothing, no file of it is judged so, and the next start tries again.
  */
 function isSomebodyElses(fs: FileSystem, root: string, failure: unknown): boolean {
   const takesFiles = attempt(() => {
@@ -69,7 +69,7 @@ function isSomebodyElses(fs: FileSystem, root: string, failure: unknown): boolea
 
 /**
  * Rewrites the paths in the tasks and the gates of loops. A workspace outside the data root keeps its own: another root may
- * have it, too. False when one could not be written, and must be tried again.
+ * have it, too. False when one could not be rewritten, and must be tried again.
  */
 export function rebaseLoops(context: MainContext, from: string, root: string): boolean {
   const { fs } = context.services;
@@ -80,6 +80,7 @@ export function rebaseLoops(context: MainContext, from: string, root: string): b
     const file = join(zuvPaths(folder).data, 'loops.json');
     try {
       const read = readFileBounded(fs, file, LOOPS_CAP);
+      if (!read.ok && read.reason === 'error') throw read.err;
       const rebased = read.ok && rebase?.(read.text);
       if (rebased && rebased !== read.text && leadsInto(fs, file, root)) writeFileWhole(fs, file, rebased, PRIVATE);
       return true;

@@ -159,11 +159,15 @@ test.each([
   },
 );
 
-test('its loops follow, too, once the user may write in what another one has restored for him', async () => {
+test.each([
+  ['write', []],
+  ['read and write', ['open']],
+])('its loops follow, too, once the user may %s what another one has restored for him', async (_may, reads) => {
   const { world, place, loops } = await restoredFromBeforeMove('Nuevo');
   const asks = ['access', 'mkdir', 'writeFile', 'rename'];
   const foreign = watchedFs(({ name, path }) => {
-    if (path.startsWith(place) && asks.includes(name)) throw systemError('EACCES');
+    const isRefused = asks.includes(name) || (path.endsWith('loops.json') && reads.includes(name));
+    if (path.startsWith(place) && isRefused) throw systemError('EACCES');
   });
   await resolveDataRoot(testContext({ world, services: { fs: foreign } }), ports, {});
   const { call } = await start(world);

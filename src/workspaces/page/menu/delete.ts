@@ -1,5 +1,4 @@
 import { writeStored } from '../../../base/storage.ts';
-import type { PageContext } from '../../../bridge/page/index.ts';
 import { CLOSED_AGENT } from '../../../chat/endings.ts';
 import { halfKeyOf } from '../../../conversations/grid/half.ts';
 import {
@@ -25,9 +24,7 @@ import { renderWsChips } from './chips.ts';
 import { deleteChatsOf, purgeFolder, sweepChatsOf } from './purge.ts';
 
 /** Tells when each workspace was deleted, so that no merge with an older layout brings one back. */
-function wsBorradosMapa(context: PageContext, extra?: WorkspaceTombstones | string | null): WorkspaceTombstones {
-  return gatherTombstones(context, startState, extra);
-}
+const wsBorradosMapa = (extra: WorkspaceTombstones) => gatherTombstones(outside, startState, extra);
 
 /**
  * Ends the workspace's agents while it is still listed: a chat that is saved now must get its folder, not that of the
@@ -46,7 +43,7 @@ function bury(id: string): void {
   const { storage, clock } = outside;
   startState._wsBorradosSesion.add(id);
   writeStored(storage, halfKeyOf(id), null);
-  writeStored(storage, 'wsBorrados', JSON.stringify(wsBorradosMapa(outside, { [id]: clock.now() })));
+  writeStored(storage, 'wsBorrados', JSON.stringify(wsBorradosMapa({ [id]: clock.now() })));
 }
 
 function unlist(id: string): void {
