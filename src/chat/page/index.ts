@@ -6,19 +6,7 @@ export { greenifyPriorDoneLines } from './done-lines/acceptance.ts';
 export { pintaRespuestaTarjeta } from './done-lines/card-answer.ts';
 export { cambiaLineaHecha } from './done-lines/copies.ts';
 export { _doneKeyOf, appendAppAction, makeDoneLine, makeRunLine, paintLine } from './done-lines/lines.ts';
-export {
-  autoVerdeDe,
-  CONVCONFIRM,
-  CONVLASTRK,
-  carryDoneLines,
-  forgetChatLines,
-  isNewestLine,
-  isReviewed,
-  nuevaClaveLinea,
-  setConvConfirmed,
-  setConvLastRk,
-  setReviewed,
-} from './done-lines/reviews.ts';
+export * from './done-lines/reviews.ts';
 export { clearRunningTask, setRunningTask } from './done-lines/running-task.ts';
 export { openLocalLink } from './links/local-links.ts';
 export { addMsg } from './messages/bubble.ts';

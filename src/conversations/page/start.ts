@@ -1,5 +1,5 @@
 import type { PageContext } from '../../bridge/page/index.ts';
-import { startActions } from './actions/start.ts';
+import { startHistory } from './actions/history.ts';
 import { agentHost } from './agent-host.ts';
 import { startGrid } from './grid/start.ts';
 import { followMergedChats } from './merged-chats.ts';
@@ -20,5 +20,5 @@ export function start(context: PageContext, ports: Ports): void {
   followMergedChats();
   undoReplacingBy(undoOfReplacing);
   startGrid();
-  startActions();
+  startHistory();
 }

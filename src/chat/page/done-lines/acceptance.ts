@@ -3,7 +3,7 @@ import { asksForReview } from '../../../outcome/line-text.ts';
 import { outside } from '../outside.ts';
 import { paintCopies } from './copies.ts';
 import { _doneKeyOf, keyOfLine, paintLine, textOfLine } from './lines.ts';
-import { reviews } from './reviews.ts';
+import { countAcceptance, setConvConfirmed, setReviewed } from './reviews.ts';
 
 /** Whether a card that still waits for its review holds this line. */
 function lineaDeRevisionViva(key: string | undefined): boolean {
@@ -18,7 +18,7 @@ function lineaDeRevisionViva(key: string | undefined): boolean {
 /** Accepts the chat's earlier lines, as whoever sends a new task does, but for those that ask for a review. */
 export function greenifyPriorDoneLines(panel: ChatPanel): void {
   const chatKey = _doneKeyOf(panel);
-  reviews.countAcceptance(chatKey);
+  countAcceptance(chatKey);
 
   const accepted = new Set<string>();
   const requests: HTMLElement[] = [];
@@ -31,10 +31,10 @@ export function greenifyPriorDoneLines(panel: ChatPanel): void {
     }
   }
   if (accepted.size > 0) {
-    reviews.setReviewed(accepted, true);
+    setReviewed(accepted, true);
     paintCopies(accepted, true);
   }
 
   const stillToDecide = requests.some((line) => lineaDeRevisionViva(line.dataset.rk));
-  if (accepted.size + requests.length > 0 && !stillToDecide) reviews.setConvConfirmed(chatKey, true);
+  if (accepted.size + requests.length > 0 && !stillToDecide) setConvConfirmed(chatKey, true);
 }

@@ -6,7 +6,7 @@ import { chatOfKey } from '../../../outcome/review-store.ts';
 import { outside } from '../outside.ts';
 import { pintaRespuestaTarjeta } from './card-answer.ts';
 import { keyOfLine, paintLine } from './lines.ts';
-import { reviews } from './reviews.ts';
+import { isNewestLine, setConvConfirmed, setReviewed } from './reviews.ts';
 
 export function paintCopies(keys: ReadonlySet<string>, reviewed: boolean): void {
   const outOfSight = allPanels().flatMap(({ messages }) => (messages?.isConnected === false ? [messages] : []));
@@ -28,8 +28,8 @@ function syncDoneLines(key: string, reviewed: boolean): void {
 /** Marks a line as reviewed or not. Only the newest line of a chat takes the chat's own state along. */
 export function cambiaLineaHecha(key: string, reviewed: boolean, newest: boolean): boolean {
   if (!key) return reviewed;
-  reviews.setReviewed([key], reviewed);
-  if (newest) reviews.setConvConfirmed(chatOfKey(key), reviewed);
+  setReviewed([key], reviewed);
+  if (newest) setConvConfirmed(chatOfKey(key), reviewed);
   syncDoneLines(key, reviewed);
   attempt(() => outside.board.refreshKbAgentPills());
   return reviewed;
@@ -40,5 +40,5 @@ export function toggleDoneLine(line: HTMLElement): void {
   const key = keyOfLine(line);
   const reviewed = !line.classList.contains('reviewed');
   paintLine(line, reviewed);
-  cambiaLineaHecha(key, reviewed, reviews.isNewestLine(key));
+  cambiaLineaHecha(key, reviewed, isNewestLine(key));
 }

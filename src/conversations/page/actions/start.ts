@@ -1,5 +1,0 @@
-import { startHistory } from './history.ts';
-
-export function startActions(): void {
-  startHistory();
-}
