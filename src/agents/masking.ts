@@ -9,10 +9,16 @@ const PIECE = /(?:\\"[^"]*"|"[^"\\]*(?:\\[\s\S][^"\\]*)*"|'[^']*'|\\\r?\n|>&\d|[
 /** Finds a command with what is sought in it. It also matches one without that, to be done with it in one pass. */
 const commandWith = (beginning: string, sought: string) =>
   new RegExp(`\\b${beginning}${PIECE}*?(?:${sought}|(?=[;|&\\n])|$)`, 'g');
-const optionOf = (program: RegExp, option: RegExp) => commandWith(`${program.source}\\b`, `\\s(${option.source})`);
+
+/** Where a command begins inside a quoted text, as in `docker exec mysql sh -c "mysql …"`. */
+const INNER_START = /(?<=["';|&]\s*(?:sudo |exec )?)/.source;
+
+/** The second finds a command in what the first takes for an argument of the same program. */
+const optionOf = ({ source }: RegExp, option: RegExp) =>
+  ['', INNER_START].map((start) => commandWith(`${start}${source}\\b`, `\\s(${option.source})`));
 
 /** What else follows `-p`, as in `docker run --name mongo -p 27017:27017` and `find /var/lib/mysql -print`. */
-const NO_PASSWORD = /(?:["']?[\d.]+(?::\d+)+(?:\/tcp|\/udp)?|rint0?|ath|rune|erm)(?![^\s'"`\\;|&)])/.source;
+const NO_PASSWORD = /(?:["']?[\d.-]+(?::[\d-]+)+(?:\/tcp|\/udp)?|rint[0f]?|ath|rune|erm)(?![^\s'"`\\;|&)])/.source;
 
 /** Options of curl that can stand before another behind one dash. What follows any other is its value, as in `-XPUT`. */
 const CURL_FLAGS = /-[\d#aBfgGiIjJklLMnNOpqRsSvVZ]*/.source;
@@ -27,7 +33,7 @@ const OPTIONS_OF_PROGRAMS = [
   // One command can have both, and each of these finds one.
   optionOf(/curl/, new RegExp(`(?:${CURL_FLAGS}u|--user[=\\s])\\s*`)),
   optionOf(/curl/, new RegExp(`(?:${CURL_FLAGS}U|--proxy-user[=\\s])\\s*`)),
-];
+].flat();
 /** Finds what is said to a program that reads its password. */
 const SAID = commandWith('(echo|printf) ', /(\|[^;|&\n]*?(?:\bsudo -\w*S|--password-stdin)\b)/.source);
 /** What stands before the host of an address, as in `://name:secret@host`, unless it is a plain name. */
@@ -37,7 +43,8 @@ const ASSIGNMENT = /\b((?:\w*(?:api|access|private)-(?=key))?\w+)\s*=\s*/gi;
 const SECRET_NAME = /pass|pwd|token|secret|cred|auth|(?:api|access|private)[_-]?key/i;
 const OPTION = /-(?:password|passwd|pass|pwd|token|secret|auth|(?:api|access)[_-]?key)[=\s]+/gi;
 const AUTHORIZATION = /(Authorization:\s*(?:Bearer|Basic|Token)\s+)\S+/gi;
-const KEY = /(?:password|passwd|token|secret|(?:api|access)[_-]?key)\s*[:=]\s*/gi;
+/** The second form is JSON's, where only a text can be a secret. */
+const KEY = /(?:password|passwd|token|secret|(?:api|access)[_-]?key)(?:\s*[:=]\s*|\\?["']\s*:\s*(?=\\?["']))/gi;
 // "x{6}x*" in place of "x{6,}", which takes stack for every character.
 const KNOWN_KEY =
   /\b(?:(?:sk-|ghp_)[A-Za-z\d]{6}[A-Za-z\d]*|xox[baprs]-[A-Za-z\d-]{6}[A-Za-z\d-]*|AKIA[A-Z\d]{10}[A-Z\d]*)\b/g;

@@ -14,10 +14,11 @@ import { createModelWatch } from './new-models.ts';
 import { createNpm } from './npm.ts';
 import type { ProgramsPorts } from './ports.ts';
 import { lanzadorRoto } from './repair.ts';
+import { isClaudeWhole } from './runtime/claude-package.ts';
 import { createRuntime } from './runtime/index.ts';
 import { createStamps } from './stamps.ts';
 import { createUpdates } from './updates.ts';
-import { createRepairers, createUpkeep, PROGRAM_FIELDS, type Upkeep } from './upkeep.ts';
+import { createRepairers, createUpkeep, type Upkeep } from './upkeep.ts';
 import { createVersions } from './versions.ts';
 
 export type { ProgramsPorts } from './ports.ts';
@@ -43,7 +44,11 @@ export function createPrograms(context: MainContext, ports: ProgramsPorts): Prog
   const { actualizaCli } = updates;
   const runtime = createRuntime(context, ports, npm);
   const repairers = createRepairers(services, updates, versions);
-  const isMissing = (house: CliHouse) => house !== 'grok' && !services.fs.existsSync(cliPaths[PROGRAM_FIELDS[house]]);
+
+  function isMissing(house: CliHouse): boolean {
+    if (house === 'claude') return !isClaudeWhole(services);
+    return house === 'codex' && !services.fs.existsSync(cliPaths.CODEX_BIN);
+  }
 
   /** Installs a program that somebody needs now. When it cannot, the start that follows fails, and says what is missing. */
   async function provide(house: CliHouse): Promise<void> {

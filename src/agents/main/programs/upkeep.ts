@@ -18,7 +18,7 @@ export interface Upkeep {
   warmRuntime(onStage: StageListener): Promise<void>;
 }
 
-export const PROGRAM_FIELDS = { claude: 'CLAUDE_BIN', codex: 'CODEX_BIN' } as const;
+const PROGRAM_FIELDS = { claude: 'CLAUDE_BIN', codex: 'CODEX_BIN' } as const;
 
 type Packaged = keyof typeof PROGRAM_FIELDS;
 

@@ -1,12 +1,15 @@
 // npm installs the Claude CLI here without running its install script, which would put the program for this computer
 // in the place of a stand-in.
 import { join } from 'node:path';
+import { cliPaths } from '../../../../accounts/main/cli-paths.ts';
 import { attempt } from '../../../../base/answer.ts';
 import { randomHex } from '../../../../base/ids.ts';
 import { type Fields, recordOf } from '../../../../base/json.ts';
 import { readJsonBounded } from '../../../../base/main/read.ts';
-import type { FileSystem } from '../../../../base/main/services.ts';
+import type { FileSystem, Services } from '../../../../base/main/services.ts';
+import { isBelow } from '../../../../base/paths.ts';
 import { MiB } from '../../../../base/sizes.ts';
+import { npmPrefixOf } from '../packages.ts';
 import { architecture } from './node-release.ts';
 
 const MACH_O = [0xcffaedfe, 0xcafebabe];
@@ -72,4 +75,12 @@ export function prepareClaude(
     return true;
   });
   return isPlaced === true && runs(launcher);
+}
+
+/** Whether the Claude CLI is there, with its program where the private runtime's npm brought it. */
+export function isClaudeWhole({ fs, platform }: Pick<Services, 'fs' | 'platform'>): boolean {
+  const { CLAUDE_BIN, RUNTIME_DIR } = cliPaths;
+  if (!fs.existsSync(CLAUDE_BIN)) return false;
+  const prefix = isBelow(CLAUDE_BIN, RUNTIME_DIR) ? npmPrefixOf(fs, CLAUDE_BIN) : undefined;
+  return !prefix || prepareClaude(fs, prefix, undefined, platform);
 }

@@ -158,6 +158,22 @@ test.each(['claude', 'codex'] as const)(
   },
 );
 
+test('a turn that begins in the last moments of an installation gets a Claude that works', async () => {
+  const own = await computer();
+  const busy = put(join(own.world.folder, 'busy'), '');
+  const npm = join(own.world.folder, own.name, 'bin/npm');
+  put(
+    npm,
+    fs.readFileSync(npm, 'utf8').replace('&& exit 0', `&& while [ -e '${busy}' ]; do /bin/sleep 0.02; done && exit 0`),
+  );
+  own.publish();
+  const installed = own.ensureRuntime();
+  await expect.poll(() => fs.existsSync(join(own.runtime, 'bin/codex'))).toBe(true);
+  const turn = own.esperaActualizacion('claude').then(() => execFileSync(cliPaths.CLAUDE_BIN, ['--version']));
+  await Promise.race([turn, new Promise((later) => setTimeout(later, 100))]).finally(() => fs.rmSync(busy));
+  await Promise.all([turn, installed]);
+});
+
 test('the preparation that a turn began leaves no line behind', async () => {
   const own = await computer();
   const { https } = own.services;
