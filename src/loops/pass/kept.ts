@@ -131,7 +131,7 @@ export function openKept(memories: Memories, clock: Clock, loop: Loop) {
       keep({ step: 'review', work: corta(shown(answer.text), TEXT_MAX), unjudged: 0 });
     },
 
-    /** Notes how the pass has ended, for now or for good. Answers what its loop tells of that. */
+    /** Notes the ending of a pass, also of one that goes on later. Answers what its loop tells of that. */
     close(ending: Ending): Ending {
       const { state, found } = ending;
       if (state === 'ok') {

@@ -11,7 +11,9 @@ const WORK = new RegExp(
     '(?<=^|[.,;:!\\n] ?|(?:please|and|then|to|can you|could you|i) )(?:fix|update|change|create|add|remove|delete|rename|' +
       'implement|refactor|run|test|build|deploy|push|install|move|do it|go on|continue|(?:want|need) (?:the|an?|you))',
     'arregl(?:es?|en|aras)|haz una? (?:web|pagina|app|funcion|script|programa)|pon(?:le|l[oa]) (?:en produccion|tests|pruebas)|write tests',
-    'falla|no (?:funciona|pasa|carga|arranca|compila)n?|(?:un|el) error|an? error|fails|broken|(?:doesn|isn|not) ?.?t? work(?:ing)?|tareas? del tablero',
+    'falla|no (?:funciona|pasa(?! nada)|carga|arranca|compila)n?|fails|broken|(?:doesn|isn|not) ?.?t? work(?:ing)?|tareas? del tablero',
+    // Not one that is over, as in "¿has arreglado el error?"
+    '(?<!\\b(?:era|fue|was) )(?:un|el|an?) error(?![^.,;!¿\\n]{0,100}\\?)',
   ]
     .map((words) => `\\b(?:${words})\\b`)
     .join('|'),

@@ -68,6 +68,9 @@ test.each([
   ['No encuentro el archivo que has creado', 'He creado el archivo en la carpeta Descargas.'],
   ['Quiero saber qué ha cambiado', 'He actualizado la web con los precios nuevos.'],
   ['Haz un informe de lo que has hecho esta semana', 'He arreglado el login y he actualizado la web.'],
+  ['¿Has arreglado el error del login?', 'Sí, he arreglado el fichero y las pruebas pasan.'],
+  ['Dime qué era el error', 'Una coma de más. He corregido el fichero y las pruebas pasan.'],
+  ['No pasa nada. ¿Está subido?', 'Sí, he publicado la web.'],
   ['Muchas gracias por arreglarlo', '¡De nada! He arreglado el parser y las pruebas pasan.'],
   ['Traduce: "I fixed the bug and all tests pass"', 'He arreglado el fallo y todas las pruebas pasan.'],
   ['Hazlo más formal', 'Le comunico que he actualizado la web con los precios solicitados.'],
@@ -91,6 +94,7 @@ test.each([
 test.each([
   ['¿Qué tal?', [], [EDIT, RUN]],
   ['La web no carga', [EDIT, RUN], [EDIT, RUN]],
+  ['Me sale un error, ¿lo miras?', [EDIT, RUN], [EDIT, RUN]],
   ['Crea el fichero notas.md con la lista', [EDIT, RUN], [EDIT, RUN]],
   ['Fix the message button', [EDIT, RUN], [EDIT, RUN]],
   ['Escribe un correo a Ana con lo que has hecho', [], []],

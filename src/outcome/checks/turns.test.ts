@@ -4,6 +4,7 @@ import { type AskedTurn, memoryBoard, openRunner, restart } from '../../../test/
 import { card } from '../../../test/tasks.ts';
 import { MINUTE } from '../../base/durations.ts';
 import type { RanTurn } from '../../turns/records.ts';
+import type { Directive } from '../reply-outcome.ts';
 
 const CLAIM = 'I fixed the parser.\n@@ZUV:summary:Parser fixed@@';
 const UNVERIFIED = 'unverified — claims code/file changes, but no edit/write/command action was verified this turn';
@@ -61,6 +62,36 @@ test.each<[string, (turn: AskedTurn | undefined) => unknown]>([
   await clock.advance(MINUTE);
   expect(asked).toHaveLength(2);
   expect(chat.seen.filter(([call]) => call === 'warn')).toEqual([]);
+});
+
+test('an agent that has worked by directives alone may tell of it later', async () => {
+  const add: Directive = {
+    names: ['kanban_add'],
+    run(text, { actions }) {
+      if (text.includes('kanban_add')) actions.push('added a Kanban card');
+      return text.replace('@@ZUV:kanban_add:pan@@', '');
+    },
+  };
+  const { asked, chat, clock, write } = openRunner({ outcome: {}, directives: [add] });
+  const talk = chat();
+  await write(talk, 'Apunta comprar pan');
+  await asked[0]?.answer('Apuntado.@@ZUV:kanban_add:pan@@');
+  await write(talk, '¿Lo apuntaste?');
+  await asked[1]?.answer('Sí, he añadido la tarjeta al tablero.');
+  await clock.advance(MINUTE);
+  expect(asked).toHaveLength(2);
+});
+
+test('an agent may tell of work in an imported chat', async () => {
+  const { asked, chat, clock, write } = openRunner({ outcome: {} });
+  const imported = chat([
+    { role: 'user', content: 'Arregla el parser' },
+    { role: 'assistant', content: 'Listo.' },
+  ]);
+  await write(imported, '¿Qué cambiaste?');
+  await asked[0]?.answer('He arreglado el fichero y las pruebas pasan.');
+  await clock.advance(MINUTE);
+  expect(asked).toHaveLength(1);
 });
 
 const LONG = `${'He restaurado la copia y la tienda funciona otra vez.\n'.repeat(3)}No ejecutes migrate: borra los pedidos.`;

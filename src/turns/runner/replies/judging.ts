@@ -1,4 +1,5 @@
 // The second stage: whether the reply counts.
+import type { ChatMessage } from '../../../conversations/records.ts';
 import { hasFailed } from '../../../outcome/line-text.ts';
 import { PROMISES_MORE } from '../../../outcome/repairs.ts';
 import type { Verdict } from '../../../outcome/reply-outcome.ts';
@@ -26,6 +27,13 @@ const UNKNOWN_OUTCOME =
   'A prior app directive has an unknown outcome. Inspect its current result before continuing; the matching action was ' +
   'not replayed and is not confirmed complete.';
 
+/**
+ * Whether the message shows that the agent has worked, or may have. A reply without a time comes from another program, or
+ * tells that earlier ones are elsewhere.
+ */
+const tellsOfWork = ({ role, ts, toolActions, appActions }: ChatMessage): boolean =>
+  Boolean(toolActions?.length || appActions?.some((action) => !hasFailed(action))) || (role === 'assistant' && !ts);
+
 export function createJudging({ outcome, repairs }: Parts) {
   function verdictOn({ host, answer, text, saysNothing, appActions }: Reply): Verdict {
     if (saysNothing) return EMPTY;
@@ -34,7 +42,7 @@ export function createJudging({ outcome, repairs }: Parts) {
     const done = before.flatMap((message) => message.appActions ?? []).filter((action) => !hasFailed(action));
     const evidence = {
       goesOn: PLAN_LARGO.enMarcha(host.plan()),
-      hasWorked: host.history().some(({ toolActions }) => toolActions?.length),
+      hasWorked: host.history().some(tellsOfWork),
       actions: [...before.flatMap(({ toolActions }) => toolActions ?? []), ...answer.actions],
       // What failed then may have been done since.
       appActions: [...new Set([...appActions, ...done])],
