@@ -103,6 +103,11 @@ export function createAhead(parts: Parts) {
     type,
     isLeaving,
     inTurn,
+    /** Notes that something comes now. The answer tells, when it is asked, whether a press before it still waits. */
+    follow(): () => boolean {
+      const after = pressed;
+      return () => after > acted;
+    },
     /** Takes words that have come whole: pasted, dictated or composed. */
     write(words: string): void {
       for (const key of words) type({ key }).catch(parts.edits.tell);

@@ -207,7 +207,7 @@ export function createEdits(parts: Parts) {
       // Whoever acts has done with the text that he marked, and the focus may go where the page takes it.
       const isPress = event === 'click' || event === 'keydown';
       const key = typeof data === 'object' ? data.key : undefined;
-      const objection = isPress && parts.uploads.objection(target, event, key);
+      const objection = isPress && parts.uploads.objection(target, event, key, words);
       if (objection) throw failure(objection);
       // Not every browser ends a word of an input method for a press elsewhere.
       if (isPress && isComposing()) (document.activeElement as HTMLElement | null)?.blur();

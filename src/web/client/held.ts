@@ -16,6 +16,8 @@ interface Coming {
   name: string;
   field: HTMLElement;
   node: string;
+  /** Whether it was given after a press that still waits for control, and does not hold that up. */
+  isLater: () => boolean;
 }
 
 interface Held {
@@ -48,8 +50,11 @@ export function createHeld(parts: Parts, uploads: ReadonlySet<Coming>) {
   }
 
   return {
-    /** Why a press has to wait. Nothing when there is no reason to, or its user insists. */
-    objection(target: Element, event: string, key: unknown): string | undefined {
+    /**
+     * Why a press has to wait. Nothing when there is no reason to, or its user insists. `words`: what it is to send, if
+     * more may have been typed since.
+     */
+    objection(target: Element, event: string, key: unknown, words?: () => string): string | undefined {
       // While the server still works, this key is for the page as a whole.
       const from = key === 'Escape' ? (document.activeElement ?? target) : target;
       const isSent =
@@ -58,11 +63,13 @@ export function createHeld(parts: Parts, uploads: ReadonlySet<Coming>) {
           : (key === 'Enter' && target.matches('.panel textarea')) || (key === 'Escape' && from.closest('#kbEditor'));
       const place = isSent ? from.closest('.panel, .loop-form, #kbEditor') : undefined;
       // Files for one field go one after another. A chat that was out of view has another field since.
-      const upload = [...uploads].findLast(({ node }) => place?.contains(view.nodes.get(node) ?? null));
+      const upload = [...uploads].findLast(
+        ({ node, isLater }) => !isLater() && place?.contains(view.nodes.get(node) ?? null),
+      );
       if (!upload) return undefined;
       const { node } = upload;
       const field = view.nodes.get(node);
-      const text = isField(field) ? field.value : '';
+      const text = isField(field) ? (words?.() ?? field.value) : '';
       const at = performance.now();
       const messages = held.get(node) ?? [];
       const told = messages.find((one) => one.text === text)?.at ?? at;

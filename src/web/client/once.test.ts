@@ -96,7 +96,7 @@ async function open() {
     const texts = new Map<string, string>();
     const view = { nodes: new Map([[FIELD, field]]), editing: new Set<string>(), texts, textOf: () => shown, restore };
     const parts = { state, view: view as unknown as View, host: new Field() } as unknown as Parts;
-    const file = { name: 'a.pdf', field: field as never, node: FIELD };
+    const file = { name: 'a.pdf', field: field as never, node: FIELD, isLater: () => false };
     const files = new Set<typeof file>();
     const held = createHeld(parts, files);
     parts.request = createRequest(state, () => told.push('signed out'));
@@ -150,6 +150,7 @@ async function open() {
       look,
       /** Sends the field a file, which is on its way until the answer is called. */
       sendFile() {
+        file.isLater = parts.ahead.follow();
         files.add(file);
         return () => {
           files.delete(file);
@@ -168,8 +169,7 @@ async function open() {
       async pressFirst(button?: Field): Promise<void> {
         const press = [(button ?? field) as never, button ? 'click' : 'keydown', { key: 'Enter' }] as const;
         const words = parts.edits.wordsFor(...press);
-        await parts.control.ensure(true);
-        await parts.edits.after(...press, words).catch(parts.edits.tell);
+        await parts.ahead.inTurn(() => parts.edits.after(...press, words)).catch(parts.edits.tell);
       },
 
       async takeOver(): Promise<void> {
@@ -666,6 +666,27 @@ test('of an action that was refused until somebody has looked at an earlier one,
   await tab.queue.enqueue(tab.field as never, 'click').catch(() => {});
   expect(tab.told).toEqual(['Cambio pendiente: vuelve a conectar antes de repetir la acción.']);
 });
+
+test.each([
+  ['before', ['uno']],
+  ['after', ['uno', 'hola']],
+])(
+  'a press that waits for control sends its own words, and waits only for files from before it: one given %s it',
+  async (when, early) => {
+    const { scene, tab } = await begin(() => {});
+    tab.type('hola');
+    tab.control.lose();
+    const before = when === 'before' ? tab.sendFile() : undefined;
+    const pressing = tab.pressFirst();
+    tab.type(' otra');
+    const arrive = before ?? tab.sendFile();
+    await pressing;
+    expect(scene.chat).toEqual(early);
+    arrive();
+    await expect.poll(() => scene.chat).toEqual(['uno', 'hola']);
+    expect(tab.field.value).toBe(' otra');
+  },
+);
 
 test('whatever waits for control acts in the order of its presses, also behind an attempt that was refused', async () => {
   const { scene, tab } = await begin(() => {});

@@ -175,6 +175,21 @@ test('a file that is chosen after its card was closed goes nowhere, and its user
   expect(await contentOf(page)).toBe('uno tres');
 });
 
+test('a picture that is pasted right after the key that opens a card goes into the card, not into the message', async () => {
+  const web = await open();
+  const { page, worker, line } = web;
+  await worker.evaluate(
+    `get('words').addEventListener('keydown', ({ ctrlKey }) => ctrlKey && get('kbEdContent').focus())`,
+  );
+  await page.locator('#words').click();
+  await expect.poll(() => isSettled(page)).toBe(true);
+  line.delay = 300;
+  await page.keyboard.press('Control+m');
+  await give(page, { files: [['a.png', 'image/png']] });
+  await expect.poll(() => both(web), { timeout: 10_000 }).toEqual(Array(2).fill(expect.stringContaining('[a.png]')));
+  expect(await worker.evaluate('attached')).toEqual([]);
+});
+
 test('a picture that arrives after its writer has signed in anew stays in the text that he writes on', async () => {
   const web = await open();
   const { page } = web;

@@ -34,6 +34,7 @@ interface Upload {
   field: HTMLElement;
   node: string;
   epoch: string;
+  isLater: () => boolean;
   /** What stands for the file in a rich text meanwhile. */
   standIn?: HTMLElement | undefined;
   /** How much of it is there, from 0 to 1. */
@@ -232,6 +233,7 @@ export function createUploads(parts: Parts) {
       field,
       node,
       epoch,
+      isLater: parts.ahead.follow(),
       standIn,
       sent: 0,
     } as Upload;

@@ -1,4 +1,5 @@
 // What the user copies, cuts, pastes and drops: his clipboard and his files are here, not on the server.
+import { pause, systemClock } from '../../../base/clock.ts';
 import { isEditable } from '../edits.ts';
 import { elementOf } from '../elements.ts';
 import type { Parts } from '../parts.ts';
@@ -9,6 +10,9 @@ import { insertHtml, insertText, richTextOf, select, selectedIn } from '../rich-
 const COPIED = 'Imagen copiada';
 const NOT_COPIED = 'No se pudo copiar la imagen; se conserva en la tarjeta.';
 const CHANGED = 'El control cambió antes de cortar la imagen';
+
+/** The time between two looks at whether the focus has come to where the user's last key leads. */
+const LOOK = 50;
 
 /** The elements that could load something or lead elsewhere, though another page can hardly know our mark. */
 const ACTIVE = 'script, style, template, iframe, frame, object, embed, link, meta, base, form, svg, math';
@@ -81,6 +85,12 @@ export function forwardTransfers(parts: Parts): void {
     if (isCut) document.execCommand('delete');
   }
 
+  /** Sends files to the field that the user's last key is opening, as his words go there. */
+  async function sendAhead(files: File[]): Promise<void> {
+    while (parts.ahead.isLeaving()) await pause(systemClock, LOOK);
+    uploads.send(document.activeElement ?? host, files);
+  }
+
   function paste(event: ClipboardEvent): void {
     const { clipboardData, target } = event;
     const isElsewhere = parts.ahead.isLeaving();
@@ -94,6 +104,7 @@ export function forwardTransfers(parts: Parts): void {
     if (isText && isElsewhere) parts.ahead.write(words);
     else if (text && state.epoch && html.includes(mark())) insertHtml(...ownIn(html));
     else if (text && isText) insertText(words);
+    else if (files.length > 0 && !isText && isElsewhere && isEditable(target)) void sendAhead(files);
     else if (files.length > 0 && !isText && (isEditable(target) || uploads.fieldFor(target)))
       uploads.send(target, files);
     else if (!text) return;
