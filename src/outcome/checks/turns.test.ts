@@ -82,18 +82,6 @@ test('an agent that has worked by directives alone may tell of it later', async 
   expect(asked).toHaveLength(2);
 });
 
-test('an agent may tell of work in an imported chat', async () => {
-  const { asked, chat, clock, write } = openRunner({ outcome: {} });
-  const imported = chat([
-    { role: 'user', content: 'Arregla el parser' },
-    { role: 'assistant', content: 'Listo.' },
-  ]);
-  await write(imported, '¿Qué cambiaste?');
-  await asked[0]?.answer('He arreglado el fichero y las pruebas pasan.');
-  await clock.advance(MINUTE);
-  expect(asked).toHaveLength(1);
-});
-
 const LONG = `${'He restaurado la copia y la tienda funciona otra vez.\n'.repeat(3)}No ejecutes migrate: borra los pedidos.`;
 const SHORT = 'Restaurada. No ejecutes migrate: borra los pedidos.';
 const DONE = '\n@@ZUV:kanban_done:[k]@@';

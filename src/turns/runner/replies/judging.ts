@@ -27,12 +27,9 @@ const UNKNOWN_OUTCOME =
   'A prior app directive has an unknown outcome. Inspect its current result before continuing; the matching action was ' +
   'not replayed and is not confirmed complete.';
 
-/**
- * Whether the message shows that the agent has worked, or may have. A reply without a time comes from another program, or
- * tells that earlier ones are elsewhere.
- */
-const tellsOfWork = ({ role, ts, toolActions, appActions }: ChatMessage): boolean =>
-  Boolean(toolActions?.length || appActions?.some((action) => !hasFailed(action))) || (role === 'assistant' && !ts);
+/** Whether the message shows that its agent has worked, be it by directives alone. */
+const tellsOfWork = ({ toolActions, appActions }: ChatMessage): boolean =>
+  Boolean(toolActions?.length || appActions?.some((action) => !hasFailed(action)));
 
 export function createJudging({ outcome, repairs }: Parts) {
   function verdictOn({ host, answer, text, saysNothing, appActions }: Reply): Verdict {
