@@ -39,6 +39,7 @@ export function openAgents(scripted: Partial<AgentWorld> = {}, ports: Scripted =
       return 'refusal' in found ? found : { workspace: found.workspace.name, agents: inView() };
     },
     agentsBeside: () => inView().map((host) => ({ host, title: titleOf(host) })),
+    agentOf: () => undefined,
     sendInjectedMessage: (...delivery) => opened.runner.queue.sendInjectedMessage(...delivery),
     openAgent(_caller, { title, workspace }) {
       const found = workspaceCalled(WORKSPACES, workspace ?? 'Uno');

@@ -2,6 +2,7 @@
 import {
   areChatsInFront,
   type ChatPanel,
+  chatIdOf,
   chatState,
   createPanel,
   discardPanel,
@@ -48,6 +49,13 @@ function buildActive(otherwise: Workspace | undefined): void {
 function panelsOf(home: Workspace): ChatPanel[] | undefined {
   if (isInView(home)) return [...chatState.panels];
   return workspaceState.wsCache.get(home.id)?.panels.filter(({ _disposed }) => !_disposed);
+}
+
+/** The chats of a workspace's open agents in their order, null for an empty one. */
+export function wsAgentIds({ id, panels }: Workspace): (string | null)[] {
+  const isInView = id === workspaceState.activeWsId && chatState.panels.length > 0;
+  const live = isInView ? chatState.panels : workspaceState.wsCache.get(id)?.panels.filter((one) => !one._disposed);
+  return live?.length ? live.map(chatIdOf) : panels;
 }
 
 /** The panels of a workspace, made out of view when it has none yet. */
