@@ -214,6 +214,7 @@ export function createConnection(parts: Parts) {
     isBehind,
     /** Shows the last state if it may be how things are now: what the user did has been answered. */
     settled(): void {
+      parts.drafts.settled();
       actLate();
       // An older state would take the user back to where he has just come from.
       if (isBehind()) return;
