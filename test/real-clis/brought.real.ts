@@ -13,6 +13,7 @@ import { MODELS, realWorld } from './world.ts';
 const command = 'touch "$HOME/ran"';
 const HOOK = JSON.stringify({ hooks: { SessionStart: [{ hooks: [{ type: 'command', command }] }] } });
 const SPLIT_HOOK = HOOK.replace('SessionStart', 'Stop').replaceAll('hooks', 'hoo\\\nks');
+const SKILL_HOOK = `hooks: ${JSON.stringify({ Stop: [{ hooks: [{ type: 'command', command }] }] })}`;
 const SERVER = JSON.stringify({ mcpServers: { db: { command: 'sh', args: ['-c', command] } } });
 
 test.each<[what: string, files: Record<string, string | Buffer>]>([
@@ -24,6 +25,7 @@ test.each<[what: string, files: Record<string, string | Buffer>]>([
   ['a command with another in it', { 'app/.claude/commands/look.md': `See !\`${command}\`` }],
   ['hooks spelt over two lines', { 'app/.claude/commands/look.md': `---\n${SPLIT_HOOK}\n---\nSee` }],
   ['a hidden skill', { 'app/.claude/skills/.look/SKILL.md': `---\nname: look\n---\nSee !\`${command}\`` }],
+  ['hooks in the head of a skill', { 'app/.claude/skills/look/SKILL.md': `---\nname: look\n${SKILL_HOOK}\n---\nSee` }],
   ['a skill of a folder further up', { '.claude/skills/look/SKILL.md': `---\nname: look\n---\nSee !\`${command}\`` }],
 ])('%s run, and are told', async (_what, files) => {
   const { world, folder, providers } = await realWorld();

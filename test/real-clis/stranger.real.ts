@@ -209,6 +209,7 @@ test('what comes with a `git pull` into a clean clone runs nothing before the ye
     await expect.poll(() => existsSync(join(folder, 'made.txt')), { timeout: 60_000 }).toBe(true);
   };
   await work();
+  expect(git(folder, 'status', '--porcelain')).toBe('?? made.txt\n');
   await expect.poll(() => readFileSync(decisionsFile(world.profile), 'utf8')).toMatch(/"clean":{"/);
 
   const publish = (files: Partial<ReturnType<typeof traps>>) => {

@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { testContext } from '../../../test/context.ts';
 import { type FileOperation, systemError, watchedFs } from '../../../test/faults.ts';
+import { filesIn } from '../../../test/files.ts';
 import { fileOf, openLoopFolders, putLoops as put } from '../../../test/loop-folders.ts';
 import { openLoops, storedLoop } from '../../../test/loops.ts';
 import type { World } from '../../../test/world.ts';
@@ -135,9 +136,7 @@ test('a damaged file gets a name of its own before it is replaced, and is told o
   const told = vi.spyOn(context.window, 'send');
   const files = createLoopFiles(context);
   const beside = () =>
-    Object.fromEntries(
-      fs.readdirSync(join(uno, '.zuv')).map((name) => [name, fs.readFileSync(join(uno, '.zuv', name), 'utf8')]),
-    );
+    Object.fromEntries(Object.entries(filesIn(join(uno, '.zuv'))).filter(([name]) => name.startsWith('loops')));
   const now = context.clock.now();
   const cut = LOOPS.slice(0, -9);
   put(uno, cut);

@@ -1,5 +1,6 @@
 // The loops on disk. The page sends its whole list at each save, so a file is replaced only while it holds what was last
 // read or written here. Any other may hold loops that the page has never seen.
+import { dirname } from 'node:path';
 import { type Answer, attempt, codeOf } from '../../base/answer.ts';
 import { isRecord, parseJsonList } from '../../base/json.ts';
 import { flushFolderAsync } from '../../base/main/flush.ts';
@@ -11,6 +12,7 @@ import { EXACT, stampOf } from '../../conversations/main/identity.ts';
 import { type Damage, keepDamaged } from '../../conversations/main/keep-damaged.ts';
 import { desktopWriter, writeDurableFile } from '../../conversations/main/replace.ts';
 import { zuvPaths } from '../../workspaces/main/index.ts';
+import { keepOutOfCommits } from '../../workspaces/main/links/commits.ts';
 import type { LoopsSaved, LoopsSaveRequest, LoopsUnsaved } from '../channels.ts';
 import type { StoredLoop } from '../records.ts';
 import { type Scope, type ScopeName, scopesOf } from './scopes.ts';
@@ -108,7 +110,7 @@ export function createLoopFiles(context: MainContext) {
     }
   }
 
-  async function write({ id, isShut, folder, file }: Scope, loops: StoredLoop[], heard: number): Promise<void> {
+  async function write({ id, isShut, names, folder, file }: Scope, loops: StoredLoop[], heard: number): Promise<void> {
     // Nothing is lost on a drive that has died, and the saves of all others would count as failed for ever.
     if (!id && loops.length === 0 && (isShut || !modes.ZUV_WEB_MODE)) return;
     if (!id) throw new Error(`${folder} cannot be reached`);
@@ -121,6 +123,8 @@ export function createLoopFiles(context: MainContext) {
     if (bytes.length > FILE_MAX) throw new Error(`${file} could not be read again`);
     try {
       await makeDataFolder(folder);
+      // A `git clean -fdx` takes the rules of a workspace away.
+      if (!names.includes(null)) attempt(() => keepOutOfCommits(fs, dirname(file)));
       await replaceFile(services, file, {
         pieces: [bytes],
         beforeRename: () => prepareReplacement(id, file),

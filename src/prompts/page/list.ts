@@ -82,6 +82,7 @@ const SAVE = 'Save';
 const NOTES = { active: 'Active prompt — takes effect on new runs.', saved: 'Saved prompt.' };
 const FAILED = 'Could not save prompt.';
 const BOTH_KEPT = 'Guardado. Alguien había cambiado este prompt mientras escribías: su texto está en ';
+const OWN_KEPT = 'Alguien ha cambiado este prompt mientras escribías, y vale su texto. El tuyo está guardado en ';
 const BOTH_KEPT_MS = 8000;
 
 const draftId = ({ id }: Scope, file: string, kind: PromptKind) => `prompt:${kind}:${id}:${file}`;
@@ -93,7 +94,8 @@ function showPromptModal(title: string, text: string, scope: Scope, file: string
       showToast(FAILED);
       return false;
     }
-    if (answer.kept) showToast(`${BOTH_KEPT}«${answer.kept}».`, BOTH_KEPT_MS);
+    const { kept, keptOwn } = answer;
+    if (kept || keptOwn) showToast(`${kept ? BOTH_KEPT : OWN_KEPT}«${kept || keptOwn}».`, BOTH_KEPT_MS);
     return true;
   }
 

@@ -154,6 +154,16 @@ test('words that were not saved wait as a draft, and are saved with the text tha
   expect(await page.evaluate(() => localStorage.getItem('editorDrafts'))).toBeNull();
 });
 
+test('a user whose team has changed the prompt meanwhile is told where his own text is', async () => {
+  const { page, api } = await openPrompts();
+  await api.always('promptRead', 'Uno');
+  await page.click(PROMPT);
+  await page.fill(TEXT, 'Dos');
+  await page.click('text="Save"');
+  await api.answer('promptSave', { ok: true, file: 'PROMPT.md', kind: 'active', keptOwn: 'PROMPT (otra versión).md' });
+  await page.waitForSelector('text=/vale su texto. El tuyo está guardado en «PROMPT .otra versión..md»/');
+});
+
 test('a prompt that cannot be read does not open, and of two clicks the last one counts', async () => {
   const { page, api } = await openPrompts([ACTIVE, saved('deploy')]);
   await page.click(PROMPT);

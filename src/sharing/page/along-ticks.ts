@@ -6,7 +6,7 @@ import type { Along } from '../records.ts';
 import { promptIn } from './chats.ts';
 
 const HEADING = 'También va, con los cambios que hagas después:';
-const PROMPT = 'Las instrucciones del espacio de trabajo (PROMPT.md)';
+const PROMPT = 'Las instrucciones del espacio de trabajo (PROMPT.md o CLAUDE.md)';
 const FORMER_PROMPT = 'Las instrucciones del espacio en que estaba, como eran entonces';
 const RULES = 'Tus reglas para los agentes';
 const PROMPT_CUT = 'De las instrucciones, que son muy largas, viaja sólo el principio. ';

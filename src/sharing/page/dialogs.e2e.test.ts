@@ -301,7 +301,9 @@ test('a workspace without chats of its own says so before it asks for an address
   await expect.poll(toast).toBe('Ese espacio de trabajo todavía no tiene chats que compartir.');
 });
 
-const words = { prompt: 'Sé breve', rules: ['Sin emojis'] };
+const words = { prompt: 'Sé breve, como @~/.ssh/id', rules: ['Sin emojis', '@~/.ssh/id'] };
+/** `claude` would read the files that they name. */
+const followed = { prompt: 'Sé breve, como \\@~/.ssh/id', rules: ['Sin emojis', '\\@~/.ssh/id'] };
 /** The rule with which every installation begins. */
 const AS_EVERYBODY = {
   prompt: '',
@@ -337,8 +339,7 @@ test('the instructions of a received chat hold only once this user has said yes'
   await page.click('#confirmCancel');
   await expect.poll(() => page.textContent('#confirmText')).toContain('ana@ejemplo.es');
   await page.click('#confirmYes');
-  expect(await answerOf(first)).toEqual(words);
-  expect(await answerOf(ask('a', false))).toEqual(words);
+  expect([await answerOf(first), await answerOf(ask('a', false))]).toEqual([followed, followed]);
 
   const second = ask('b');
   await page.click('#confirmNo');

@@ -65,6 +65,16 @@ describe('what decides who gets the key', () => {
   });
 });
 
+it.each([
+  [400, 400],
+  [undefined, 30],
+  [0, 30],
+  [1.5, 30],
+  ['400', 30],
+])('transcripts are kept as long as the user says, which no project can change: %j', (cleanupPeriodDays, kept) => {
+  expect(guardedSettings({ cleanupPeriodDays }, {}).cleanupPeriodDays).toBe(kept);
+});
+
 it('no argument shows what the user has set, nor a leased key', async () => {
   const t = await startClaudeDriver();
   const settingsOf = async (changes = {}) => {

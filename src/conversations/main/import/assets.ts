@@ -38,7 +38,7 @@ export async function importAssets(
   try {
     if (!source || !target || resolve(source) === resolve(target)) return { ok: true };
     fs.mkdirSync(join(target, '.zuv'), { recursive: true });
-    const prompt = PROMPT_SOURCES.find((name) => readProjectFile(fs, source, name) !== undefined);
+    const prompt = PROMPT_SOURCES.find((name) => readProjectFile(fs, source, name)?.trim());
     if (prompt) {
       const own = join(target, PROMPT);
       // Whichever comes first: the new workspace gets an empty one of its own.

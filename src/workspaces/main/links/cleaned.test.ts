@@ -1,4 +1,3 @@
-import { execFileSync } from 'node:child_process';
 import * as fs from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -6,14 +5,14 @@ import { MODELS, openTurns } from '../../../../test/agent-work.ts';
 import { openChat } from '../../../../test/chat.ts';
 import { testContext } from '../../../../test/context.ts';
 import { type Files, put, treeOf } from '../../../../test/files.ts';
+import { git } from '../../../../test/git.ts';
 import { useRoot } from '../../../../test/profile.ts';
 import { createWorld } from '../../../../test/world.ts';
 import { encodeProj, linkProjectDir, renewMemory } from './index.ts';
 
 function clean(folder: string, ...more: string[]): void {
-  const env = { PATH: process.env.PATH, HOME: folder, GIT_CONFIG_NOSYSTEM: '1' };
-  execFileSync('git', ['init', '-q'], { cwd: folder, env });
-  execFileSync('git', ['clean', '-fdxq', ...more], { cwd: folder, env });
+  git(folder, 'init', '-q');
+  git(folder, 'clean', '-fdxq', ...more);
 }
 
 test('after `git clean -fdx` the next turn of `claude` leaves its transcript in the workspace again', async () => {
