@@ -56,6 +56,8 @@ export async function openAttempts(house: House, listed: ListedAccount[]) {
   });
   const { context, accounts, agents } = await openAgentWork(world, service);
   const model = MODELS[house];
+  /** Nobody asks for another house. */
+  const twoModels = { orderFor: () => undefined };
 
   /** The last step repeats. `ended` is the outcome, or the failure with its message as `error`. */
   function start(steps: Step[], fields?: Partial<Turn>) {
@@ -69,7 +71,7 @@ export async function openAttempts(house: House, listed: ListedAccount[]) {
       service.life++;
       return { text: '', tokens: 1, ...(await step?.(given)) };
     }
-    const { cuerpoDelTurno } = createAttempts(context, { ...accounts, ...agents, runTurn });
+    const { cuerpoDelTurno } = createAttempts(context, { ...accounts, ...agents, runTurn, twoModels });
     const ended: Promise<Partial<TurnOutcome & TurnFailure & { error: string }>> = accounts.leases
       .inTurn(house, turn.reqId, () => cuerpoDelTurno(turn))
       .catch((failure) => ({ ...failure, error: failure.message }));
@@ -83,6 +85,7 @@ export async function openAttempts(house: House, listed: ListedAccount[]) {
     world,
     service,
     model,
+    twoModels,
     start,
     async run(steps: Step[], fields?: Partial<Turn>) {
       const { ended, ranOn, progress } = start(steps, fields);

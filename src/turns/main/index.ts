@@ -61,7 +61,7 @@ export function createTurns(context: MainContext, { accounts, agents, ...ports }
   const { runTurnCli } = createCliRoad(context, { ...shared, ...roads, subtasks, compaction });
   const { runTurnAnthropic } = createDirectRoad(context, { ...shared, approveRun: approvals.approveRun });
   const { runTurn } = createRouter({ ...shared, runTurnCli, runTurnAnthropic, arranca: reloj.arranca });
-  const { cuerpoDelTurno } = createAttempts(context, { ...shared, runTurn });
+  const { cuerpoDelTurno } = createAttempts(context, { ...shared, ...roads, runTurn });
   const entry = createEntry(context, { ...shared, cuerpoDelTurno, reloj });
 
   return {

@@ -15,6 +15,8 @@ export interface Turn
   readonly messages: readonly ChatMessage[];
   readonly tasks?: readonly string[];
   readonly modelPinned: boolean;
+  /** No account of its model's house can begin it. Only another house may, which the user has asked for, too. */
+  readonly isOwnSpent?: true;
   /** Tells the page, under the turn's own request id. Never throws. */
   onProgress(progress: RunProgress): void;
 }

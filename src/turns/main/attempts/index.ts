@@ -1,11 +1,12 @@
 // The body of a turn: lease an account, run once, and after a failure carry out what is decided about it.
+import { quotaRotationAllowed } from '../../../accounts/failures/quota.ts';
 import { SUBSCRIPTION_ROTATION_MAX } from '../../../accounts/main/policy/index.ts';
 import { NOT_CONFIGURED } from '../../../accounts/main/service/key.ts';
 import { credencialDeProveedor } from '../../../accounts/main/turn-scope.ts';
 import { providerForModel } from '../../../accounts/providers.ts';
 import { withEarlierWork } from '../../../agents/main/continuation/index.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
-import { failureOf, type Road, type Turn, type TurnOutcome } from '../turn.ts';
+import { failureOf, type Road, type Turn, type TurnFailure, type TurnOutcome } from '../turn.ts';
 import { firstAccount, leaseCredential } from './lease.ts';
 import { isLostSession } from './loss.ts';
 import { recoverSession } from './lost-session.ts';
@@ -13,6 +14,7 @@ import type { AttemptsPorts } from './ports.ts';
 import {
   type Attempt,
   type Decision,
+  didSomething,
   dropCredential,
   type FailedAttempt,
   type NextAttempt,
@@ -82,6 +84,16 @@ export function createAttempts(context: MainContext, ports: AttemptsPorts): Atte
     }
   }
 
+  /** Once no account of the turn's own house can begin it, the other one does it, if the user has asked for that, too. */
+  async function runOnOther(series: Series, failed: FailedAttempt, fail: TurnFailure): Promise<TurnOutcome> {
+    const turn: Turn = { ...series.turn, isOwnSpent: true };
+    const isOfAccount =
+      failed.deLease || quotaRotationAllowed(failed.failure) || isLostSession(series.provider, failed);
+    if (!isOfAccount || didSomething(fail) || !ports.twoModels.orderFor(turn)) throw fail;
+    dropCredential(series);
+    return runWithoutLease(turn).catch((thrown: TurnFailure) => Promise.reject(didSomething(thrown) ? thrown : fail));
+  }
+
   function prepareNext(series: Series, { refund, resume, summary }: NextAttempt): void {
     const { reqId, onProgress } = series.turn;
     dropCredential(series);
@@ -106,7 +118,7 @@ export function createAttempts(context: MainContext, ports: AttemptsPorts): Atte
       if (!('failure' in ended)) return ended;
       const decision = await decide(series, ended);
       if ('stopped' in decision) return stoppedOutcome(turn, decision.stopped);
-      if ('fail' in decision) throw decision.fail;
+      if ('fail' in decision) return runOnOther(series, ended, decision.fail);
       prepareNext(series, decision);
       if (series.used >= series.cap) {
         throw Object.assign(ended.failure, { message: whyNoneServes(series, ended.failure) });

@@ -5,10 +5,12 @@ import type { Leases, ServiceSettings } from '../../../accounts/main/service/ind
 import type { Continuation } from '../../../agents/main/continuation/index.ts';
 import type { Latency } from '../../../agents/main/latency.ts';
 import type { Road } from '../turn.ts';
+import type { TwoModels } from '../two-models/index.ts';
 
 export interface AttemptsPorts {
   /** Runs the turn once, with whatever credential the scope holds. */
   runTurn: Road;
+  twoModels: Pick<TwoModels, 'orderFor'>;
   settings: Pick<ServiceSettings, 'activeKey'>;
   leases: Pick<Leases, 'withProviderLock' | 'prepareSubscriptionCredential' | 'clearSubscriptionCredentialFiles'>;
   quota: Omit<Quota, 'usoDeToken' | 'cuentaServidaUtil' | 'escribeDisponibilidad' | 'ultimaDisponibilidad'>;

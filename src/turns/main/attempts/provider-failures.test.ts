@@ -8,8 +8,8 @@ import type { Step } from '../../../../test/standins/index.ts';
 import { createWorld } from '../../../../test/world.ts';
 import { waits } from '../../waits.ts';
 
-const claudeSays = (result: string, api_error_status: number | null): Step[] => [
-  { do: 'event', event: { type: 'result', subtype: 'success', is_error: true, api_error_status, result } },
+const claudeSays = (result: string, api_error_status: number | null, api_error?: string): Step[] => [
+  { do: 'event', event: { type: 'result', subtype: 'success', is_error: true, api_error_status, api_error, result } },
   { do: 'exit', code: 1 },
 ];
 const codexSays = (message: string): Step[] => [{ do: 'apiError', message }];
@@ -23,6 +23,7 @@ interface Case {
   ranOn: number[];
   marked?: true;
   lasting?: true;
+  offline?: true;
   /** What the user reads when it comes again and again, and there is no other account. */
   reads: string | RegExp;
 }
@@ -70,8 +71,9 @@ const CASES: Record<House, Record<string, Case>> = {
       reads: /^La cuenta de Claude en uso se quedó sin sesión otra vez/,
     },
     'without a network': {
-      steps: claudeSays('API Error: Connection refused — a firewall or proxy may be blocking it (ECONNREFUSED)', null),
+      steps: claudeSays('API Error: Connection refused (ECONNREFUSED)', null, 'connection_failed'),
       ranOn: [1],
+      offline: true,
       reads: /ECONNREFUSED/,
     },
     'started as root': { steps: [{ do: 'failToStart', text: AT_ROOT }], ranOn: [1], reads: /./ },
@@ -102,6 +104,7 @@ const CASES: Record<House, Record<string, Case>> = {
     'without a network': {
       steps: codexSays('stream disconnected before completion: error sending request'),
       ranOn: [1],
+      offline: true,
       reads: /stream disconnected/,
     },
   },
@@ -111,7 +114,7 @@ const cases = Object.entries(CASES).flatMap(([house, table]) =>
   Object.entries(table).map(([name, found]) => ({ house: house as House, name, ...found })),
 );
 
-describe.each(cases)('$house, $name', ({ house, steps, ranOn, marked, lasting, reads }) => {
+describe.each(cases)('$house, $name', ({ house, steps, ranOn, marked, lasting, offline, reads }) => {
   async function setUp(...ids: number[]) {
     setWaits(waits, { listingRetry: 1 });
     const world = createWorld();
@@ -142,7 +145,7 @@ describe.each(cases)('$house, $name', ({ house, steps, ranOn, marked, lasting, r
     t.cli.always(steps);
     const answer = await t.say('Hola');
     expect(answer).toMatchObject({ ok: false, safeToReplay: true, ...(lasting && { lasting }) });
-    expect('lasting' in answer).toBe(lasting === true);
+    expect(['lasting' in answer, 'offline' in answer]).toEqual([lasting === true, offline === true]);
     expect('error' in answer && answer.error).toMatch(reads);
   });
 });

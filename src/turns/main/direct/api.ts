@@ -55,7 +55,8 @@ export async function callAnthropic(
     maxBytes: ANSWER_CAP,
     signal,
   }).catch((failure) => {
-    throw new Error(`No se pudo hablar con Claude (${codeOf(failure) ?? messageOf(failure)}). Comprueba la conexión.`);
+    const reason = codeOf(failure) ?? messageOf(failure);
+    throw turnFailure(`No se pudo hablar con Claude (${reason}). Comprueba la conexión.`, { offline: true });
   });
   const answer = parseJson(response.body.toString());
   if (response.status < 200 || response.status >= 300) {

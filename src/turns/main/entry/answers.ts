@@ -1,6 +1,6 @@
 // What the page learns of a turn's end. Only the fields named here leave the main process.
 import { sanitizeProviderDiagnostic } from '../../../accounts/failures/diagnostic.ts';
-import { isThrottling } from '../../../accounts/failures/quota.ts';
+import { isServiceDown, isThrottling, isTransportError } from '../../../accounts/failures/quota.ts';
 import { esFalloDeSesion } from '../../../accounts/failures/session.ts';
 import { BUSY } from '../../../accounts/failures/wording.ts';
 import { messageOf } from '../../../base/answer.ts';
@@ -43,6 +43,10 @@ function replayVerdict(failure: TurnFailure): boolean | undefined {
   return mayHaveActed(failure) ? false : failure.safeToReplay;
 }
 
+/** Whether nobody was reached, neither a provider nor the accounts service. */
+const isOffline = (failure: TurnFailure): boolean =>
+  failure.offline === true || (isTransportError(failure) && !isServiceDown(failure));
+
 /** The words that the page takes for a spent plan, whose renewal it would wait for. */
 const NAMES_A_RATE_LIMIT = /rate.?limit/i;
 
@@ -70,6 +74,7 @@ export function failedAnswer(failure: TurnFailure): FailedTurn {
     needsUser: failure.needsUser === true,
     externalKill: failure.externalKill === true,
     ...(lasting && { lasting }),
+    ...(isOffline(failure) && { offline: true }),
     ...(retryable !== undefined && { retryable }),
     ...(safeToReplay !== undefined && { safeToReplay }),
     ...(actions?.length ? { actions } : {}),

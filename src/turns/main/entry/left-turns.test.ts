@@ -238,9 +238,12 @@ test('the work of a pass waits for its loop, which asks for it again under the s
   // A new page takes up no chat with it, but gets the answer, also one that came meanwhile.
   expect(first.listed()).toEqual([]);
   await end('of loop:2');
+  const onProgress = vi.fn();
   const again = ['of loop:1', 'of loop:2'].map((reqId, at) =>
-    left.keep(turnOf({ reqId, convId: `loop:${at + 1}`, messages: [] }), () => expect.fail('asked twice')),
+    left.keep(turnOf({ reqId, convId: `loop:${at + 1}`, messages: [], onProgress }), () => expect.fail('asked twice')),
   );
+  // It also hears at once what goes on.
+  expect(onProgress.mock.calls).toEqual([[{ tokens: 0, summary: 'Running: mail ana' }]]);
   // At this moment the application is killed.
   const cut = start(first);
   expect(cut.listed()).toEqual([]);

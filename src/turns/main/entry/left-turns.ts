@@ -169,6 +169,8 @@ export function createLeftTurns(ports: LeftTurnsPorts): LeftTurns {
         earlier.isLeft = false;
         earlier.note.isAnswered = earlier.isDone;
         save();
+        // Its new page knows nothing of what it does, or why it has not begun.
+        if (earlier.progress) turn.onProgress(earlier.progress);
         return earlier.ending;
       }
       const before = earlier?.note;

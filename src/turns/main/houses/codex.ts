@@ -56,6 +56,7 @@ function outcomeOf(run: RunResult): TurnOutcome {
     retryable: run.retryable,
     actions: run.actions,
     lasting: run.lasting,
+    offline: run.offline,
     hadAction: run.hadAction === true,
     safeToReplay: run.externalKill ? run.safeToReplay === true : !hasActed(run),
     ...(run.externalKill && { externalKill: true }),

@@ -30,8 +30,8 @@ export function languageNote(mandate: LanguageMandate | undefined): string {
   const language = LANGUAGE_NAMES[mandate ?? currentLang];
   if (!mandate) {
     return note(
-      `Prefer replying in ${language}. Use another language only when the user's latest message explicitly asks for`,
-      'it. Never mention or explain your choice of language.',
+      `Prefer replying in ${language}. Use another language only when one of the user's rules or his latest message`,
+      'explicitly asks for it. Never mention or explain your choice of language.',
     );
   }
   return note(

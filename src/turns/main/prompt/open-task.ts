@@ -3,7 +3,8 @@
 import { saysFull } from '../../../accounts/failures/refusals.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
 import { isNamed, isVisible } from '../../../outcome/tasks/kinds.ts';
-import { hadRead, isReply, isYes } from '../../../outcome/tasks/yes.ts';
+import { hadRead, isReply } from '../../../outcome/tasks/replies.ts';
+import { isYes } from '../../../outcome/tasks/yes.ts';
 import { contentOf, serialize } from '../../transcript.ts';
 import { hasActed, type Turn, type TurnFailure } from '../turn.ts';
 import { MAX_CHARS } from './window.ts';

@@ -15,11 +15,13 @@ import type { Round, Side } from './sides.ts';
 export interface Calls {
   /** The side's reply, or a text that says why there is none. Never rejects. */
   ask(side: Side, round: Round, note: string): Promise<string>;
-  /** Ends the side's call: nobody will read what it says. */
+  /** Ends the side's call: nobody reads what it has said. */
   dismiss(side: Side): void;
   /** The side's conclusion; empty when it failed. It can change nothing, so all that counts of it is a stop. */
   synthesise(side: Side, note: string): Promise<string>;
   hasOutput(side: Side): boolean;
+  /** Whether the acting side has failed with nothing said or done, so that another one can do it all. */
+  couldNotBegin(side: Side): boolean;
   /** A failure ends the turn, whatever is still said. */
   isLost(): boolean;
   /** Why the side's last call failed; empty when it did not. */
@@ -29,22 +31,27 @@ export interface Calls {
   /** What the acting side has done so far. */
   actionsDone(): string[];
   /**
-   * The end of a stopped turn. Throws when all have failed. Whoever answered, it also throws when the acting side has left
-   * its task half done, or when another account can still begin it.
+   * The end of a stopped turn. Whoever answered, it throws when the acting side has left its task half done, or when another
+   * account can still begin it.
    */
   ended(): TurnOutcome | undefined;
+  /** Throws when all have failed. */
   answered(text: string): TurnOutcome;
 }
 
-const PROVIDERS = { Claude: 'claude', ChatGPT: 'codex' } as const;
+export const PROVIDERS = { Claude: 'claude', ChatGPT: 'codex' } as const;
 const NO_REPLY = '(sin respuesta)';
+
+/** Claude's model first. */
+export const namesOf = (sides: readonly Side[]): string[] =>
+  (['Claude', 'ChatGPT'] as const).flatMap((house) => sides.find((side) => side.house === house)?.name ?? []);
 
 export const isUsable = (text: string): boolean => text !== '' && !/^\((?:error de |sin respuesta\)$)/i.test(text);
 
 const outputOf = ({ text = '', error }: RunResult): string => (error ? '' : text.trim());
 
 /** `resumed`: the turn was cut earlier, and may have acted then. */
-export function createCalls(turn: Turn, sides: readonly Side[], resumed: boolean): Calls {
+export function createCalls(turn: Turn, resumed: boolean): Calls {
   const pending = new Set<Side>();
   const withOutput = new Set<Side>();
   const dismissed = new Set<Side>();
@@ -58,12 +65,13 @@ export function createCalls(turn: Turn, sides: readonly Side[], resumed: boolean
   let isCut = false;
   /** Whether a run was stopped: ending all runs leaves no stop mark. */
   let aborted = false;
+  let gptRan = false;
 
-  const involved = () => sides.filter((side) => pending.has(side) || withOutput.has(side)).map(({ name }) => name);
+  const involved = () => namesOf([...pending, ...withOutput]);
   const tellInvolved = () => turn.onProgress({ tokens: 0, models: involved() });
   const effects = () => ({
     actions: actionsDone(),
-    gptRan: true,
+    ...(gptRan && { gptRan }),
     hadAction,
     ...((hadAction || isCut) && { safeToReplay: false }),
   });
@@ -104,7 +112,8 @@ export function createCalls(turn: Turn, sides: readonly Side[], resumed: boolean
     if (details.externalKill) return Object.assign(errorDeCorteExterno(null), flags);
     if (isOwn(side)) return turnFailure(error, { ...details, sesionCaida: details.authError === true, ...flags });
     // The application waits for no limit but that of the turn's own house.
-    const told = { providerDiagnostic: '', ...(safeToReplay && { lasting: true }) };
+    const { offline } = details;
+    const told = { providerDiagnostic: '', offline, ...(safeToReplay && !offline && { lasting: true }) };
     return turnFailure(`${side.house}: ${error}`, { ...told, ...flags });
   }
 
@@ -115,24 +124,24 @@ export function createCalls(turn: Turn, sides: readonly Side[], resumed: boolean
     return sesionCaida || esFalloDeSesion(providerDiagnostic, providerStatus) || quotaRotationAllowed(failure);
   }
 
-  /** The failure that ends the turn, if one does. */
-  function failure(): TurnFailure | undefined {
-    const failed = [...failures].map(([side, result]) => ({ side, thrown: failureOf(side, result) }));
-    const acting = failed.find(({ side }) => side.acts);
-    if (acting && (isCut || mayBeMended(acting.side, acting.thrown))) return acting.thrown;
-    const isUnanswered = pending.size === 0 && withOutput.size === 0;
-    return isUnanswered ? (failed.find(({ side }) => isOwn(side)) ?? acting)?.thrown : undefined;
+  const failed = () => [...failures].map(([side, result]) => ({ side, thrown: failureOf(side, result) }));
+
+  /** The failure that ends the turn, whoever else has answered. */
+  function loss(): TurnFailure | undefined {
+    const acting = failed().findLast(({ side }) => side.acts);
+    return acting && (isCut || mayBeMended(acting.side, acting.thrown)) ? acting.thrown : undefined;
   }
 
   return {
     async ask(side, round, note) {
       pending.add(side);
+      gptRan ||= side.house === 'ChatGPT';
       tellInvolved();
       const result = await resultOf(side, round, note);
       if (side.acts) record(result);
       // Nobody carries out what the other side orders, nor does the acting one take it for its own.
       const output = side.acts ? outputOf(result) : withoutDirectives(outputOf(result)).trim();
-      if (output) withOutput.add(side);
+      if (output && !dismissed.has(side)) withOutput.add(side);
       pending.delete(side);
       tellInvolved();
       if (result.error) failures.set(side, result);
@@ -141,26 +150,32 @@ export function createCalls(turn: Turn, sides: readonly Side[], resumed: boolean
     },
     dismiss(side) {
       dismissed.add(side);
+      withOutput.delete(side);
       side.end();
     },
     synthesise: async (side, note) => outputOf(await resultOf(side, 'synthesis', note)),
-    isLost: () => failure() !== undefined,
+    isLost: () => loss() !== undefined,
     hasOutput: (side) => withOutput.has(side),
+    couldNotBegin: (side) => failures.has(side) && !(withOutput.has(side) || hadAction || isCut),
     errorOf,
     involved,
     actionsDone,
     ended() {
       if (aborted || turnoCancelado(turn.reqId)) return { text: '', tokens: 0, aborted: true, ...effects() };
-      const thrown = failure();
+      const thrown = loss();
       if (thrown) throw thrown;
       return undefined;
     },
-    answered: (text) => ({
-      text,
-      tokens: 0,
-      ...effects(),
-      ...(notDone.size > 0 && { notDone: [...notDone] }),
-      ...(refusedLast && { refusedLast }),
-    }),
+    answered(text) {
+      const [first, ...others] = withOutput.size > 0 ? [] : failed();
+      if (first) throw (others.find(({ side }) => isOwn(side)) ?? first).thrown;
+      return {
+        text,
+        tokens: 0,
+        ...effects(),
+        ...(notDone.size > 0 && { notDone: [...notDone] }),
+        ...(refusedLast && { refusedLast }),
+      };
+    },
   };
 }

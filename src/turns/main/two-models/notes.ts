@@ -1,6 +1,6 @@
 // What the two models are told in each round. A note stands between the turn's context and its rules.
 import { avisoAccionesHechas } from '../../../outcome/terminal.ts';
-import type { Side } from './sides.ts';
+import type { Side, TwoHouses } from './sides.ts';
 
 /** What the acting side has said, and what the other. */
 export type Said = readonly [acting: string, reader: string];
@@ -23,6 +23,16 @@ export const compareNote = (side: Side, other: Side): string =>
     `You are one of two models answering this in parallel. ${roleOf(side, other)} Give your own best answer, complete in ` +
       `itself. You did not see ${other.house} or talk to it: never claim to have discussed, debated, compared notes or ` +
       'agreed with it.',
+  );
+
+/** For one that works alone. `failed`: the house that was asked before it, in vain. */
+export const aloneNote = (house: TwoHouses, other: TwoHouses, failed: boolean): string =>
+  note(
+    `You alone do this task, with all your tools, and answer the user. Where he sends somebody to ${house}, that is you. ` +
+      (failed
+        ? `${other} was asked first and could not answer. The user reads that above your answer: do not explain it, and do ` +
+          `not try to reach ${other}.`
+        : `${other} is not at work on it: never claim that it has taken part.`),
   );
 
 export const openingNote = (side: Side, other: Side): string =>

@@ -72,7 +72,8 @@ it.each(HOUSES)('in a turn on %s, every round of that house has the lease, and n
   const world = createWorld();
   const service = await startAccountsService();
   const { channels } = await openTurns(world, service);
-  world.codex.signIn();
+  // A lease stands for the sign-in.
+  if (house === 'claude') world.codex.signIn();
   const answer = await openChat(channels, { model: MODELS[house] }).say('use both models and debate');
   expect(answer).toMatchObject({ ok: true, text: 'Done.' });
 
@@ -82,15 +83,19 @@ it.each(HOUSES)('in a turn on %s, every round of that house has the lease, and n
   expect(leasedRuns(house === 'claude' ? 'codex' : 'claude')).toEqual([false, false]);
 });
 
-it('does not wait for the one that only reads where the user has asked the other alone', async () => {
-  const { world, agents, start } = await setUp('ask ChatGPT');
-  world.codex.script([{ do: 'gate', name: 'answer' }, ...say('Done')]);
-  world.claude.script('hang');
-  const outcome = start();
-  await expect.poll(() => world.claude.runs('turn')[0]?.waitingAt).toBe('hang');
-
-  world.codex.open('answer');
-  expect(await outcome).toMatchObject({ text: 'Done\n\n*Redezod implicados: GPT*', hadAction: false });
+it.each([
+  ['usa ChatGPT', 'codex', 'ChatGPT no ha contestado', 'Claude'],
+  ['usa los dos modelos', 'claude', 'Claude no ha contestado', 'ChatGPT'],
+] as const)('"%s" with %s at its limit: the other one works, and nobody only reads', async (words, spent, why, who) => {
+  const { world, agents, start } = await setUp(words);
+  const other = spent === 'codex' ? 'claude' : 'codex';
+  world[spent].script([{ do: 'limit' }]);
+  // The one that reads beside a spent house is not waited for.
+  if (words !== 'usa ChatGPT') world[other].script('hang');
+  const { text } = await start();
+  expect(text).toMatch(new RegExp(`^${why} \\(.+\\)\\. Responde ${who}:\n\nDone\\.`));
+  expect(text).not.toContain(' + ');
+  expect(world[other].runs('turn').at(-1)?.args.join(' ')).toMatch(/--dangerously-(skip-permissions|bypass-approvals)/);
   await expect.poll(agents.isBusy).toBe(false);
 });
 
@@ -109,6 +114,25 @@ it.each(HOUSES)(
     expect(new Set(service.leases.map(({ accountId }) => accountId)).size).toBe(2);
   },
 );
+
+it.each(
+  HOUSES.flatMap((house) => [
+    { house, accounts: [{ id: 1, provider: house }] },
+    { house, accounts: [] },
+  ]),
+)('has the other house do a task for both when no account of $house serves: $accounts', async ({ house, accounts }) => {
+  const world = createWorld();
+  const service = await startAccountsService({ accounts });
+  const { channels } = await openTurns(world, service);
+  world.codex.signIn();
+  world[house].script(...Array<Step[]>(9).fill([{ do: 'limit' }]));
+  const answer = await openChat(channels, { model: MODELS[house] }).say('use both models');
+  const name = house === 'claude' ? 'GPT' : 'Opus';
+  expect(answer).toMatchObject({
+    ok: true,
+    text: expect.stringMatching(new RegExp(`^Done\\.\n\n\\*.*: ${name}[^+]*$`)),
+  });
+});
 
 it.each([
   ['claude', 'codex', 'Pregunta a ChatGPT qué le parece'],
@@ -156,7 +180,7 @@ it.each(['is steered', 'goes on after a stop'])(
       await expect.poll(() => panel.busy).toBe(false);
       await write('continúa');
     }
-    await expect.poll(() => world.codex.runs('turn')[1]?.stdin).toMatch(/the one that ACTS/);
+    await expect.poll(() => world.codex.runs('turn')[1]?.stdin).toMatch(/You alone do this task/);
     await expect.poll(() => panel.busy).toBe(false);
   },
 );

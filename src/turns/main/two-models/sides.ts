@@ -18,8 +18,10 @@ export interface SidePorts extends Pick<ClaudeDriver, 'claudePrompt'>, Pick<Code
 
 export type Round = 'first' | 'second' | 'synthesis';
 
+export type TwoHouses = 'Claude' | 'ChatGPT';
+
 export interface Side {
-  house: 'Claude' | 'ChatGPT';
+  house: TwoHouses;
   /**
    * The name of its model. Read once, so that a change of the configuration cannot swap it in the middle of the turn.
    */
@@ -46,7 +48,7 @@ function promptWith(prompt: TurnPrompt, name: string, note: string): string {
   return convo + langNote + noteA.replace(modelNote(shownName), () => modelNote(name)) + noteB + noteC + note + tailT;
 }
 
-export function claudeSide(ports: SidePorts, turn: Turn, prompt: TurnPrompt, acts: boolean, resumed: boolean): Side {
+function claudeSide(ports: SidePorts, turn: Turn, prompt: TurnPrompt, acts: boolean, resumed: boolean): Side {
   const { selectedClaudeModelMain, selectedModelMain } = ports.models.selection;
   const cmodel =
     [turn.model, selectedClaudeModelMain, selectedModelMain].find(isClaudeModel) ?? ports.models.mejorOpusDeLaApp();
@@ -75,7 +77,7 @@ export function claudeSide(ports: SidePorts, turn: Turn, prompt: TurnPrompt, act
   };
 }
 
-export function gptSide(ports: SidePorts, turn: Turn, prompt: TurnPrompt, acts: boolean): Side {
+function gptSide(ports: SidePorts, turn: Turn, prompt: TurnPrompt, acts: boolean): Side {
   const { model, mode, reqId } = turn;
   const namesCodexModel = !!model && model !== 'chatgpt' && providerForModel(model) === 'codex';
   const gmodel = namesCodexModel ? model : ports.models.codexConfigModelId();
@@ -98,3 +100,9 @@ export function gptSide(ports: SidePorts, turn: Turn, prompt: TurnPrompt, acts: 
     end: () => killRunsOf(`${reqId}_g`),
   };
 }
+
+/** `resumed`: the turn was cut earlier. */
+export const sidesOf =
+  (ports: SidePorts, turn: Turn, prompt: TurnPrompt, resumed: boolean) =>
+  (house: TwoHouses, acts: boolean): Side =>
+    house === 'Claude' ? claudeSide(ports, turn, prompt, acts, resumed) : gptSide(ports, turn, prompt, acts);
