@@ -1,11 +1,13 @@
 // Computers that run loops on one data root: each with its main process, its files and its page, any of which may end.
 import * as fs from 'node:fs';
 import { join } from 'node:path';
+import { HOUR, MINUTE } from '../src/base/durations.ts';
 import { createQueue } from '../src/base/queue.ts';
 import { createLoopDirectives } from '../src/loops/directives.ts';
 import { createLoopFiles } from '../src/loops/main/files.ts';
 import type { Loop, StoredLoop } from '../src/loops/records.ts';
 import type { ReplyTurn } from '../src/outcome/reply-outcome.ts';
+import type { TurnRequest } from '../src/turns/records.ts';
 import type { Workspace } from '../src/workspaces/records.ts';
 import { directive } from './agent-world.ts';
 import { manualClock } from './clock.ts';
@@ -31,6 +33,9 @@ const SAID = [
   'palabra '.repeat(5000),
 ];
 
+const wordsOf = ({ request }: { request: TurnRequest }) =>
+  (request.messages ?? []).map(({ content }) => content).join('\n');
+
 const baseOf = (reqId: string) => reqId.replace(/_.*/, '');
 
 type Saved = (loops: StoredLoop[], deleted: string[]) => void;
@@ -48,6 +53,8 @@ export function openComputers({ below: roll, pick }: ReturnType<typeof randomFro
   const late: (() => void)[] = [];
   const busy = new Set<string>();
   const hung = new Set<object>();
+  /** Until then nobody can be reached, by the time that no clock change moves. */
+  const network = { backAt: 0 };
 
   const workspaces: Workspace[] = ['uno', 'dos', 'tres'].map((name) => {
     const folder = join(world.root, name);
@@ -100,6 +107,10 @@ export function openComputers({ below: roll, pick }: ReturnType<typeof randomFro
         chats: { titleOf: (id) => id, messages: async () => [], isAgentWorking: (id) => busy.has(id) },
       },
       api: {
+        subtaskEstimate: async (question) => {
+          const isHung = opened.asked.some((turn) => hung.has(turn) && question.includes(wordsOf(turn).slice(0, 300)));
+          return { ok: true, text: isHung ? 'STUCK' : 'WORKING' };
+        },
         loopsLoad: (asked) => call(() => main.files.load(asked)),
         loopsSave(request) {
           const sent = structuredClone(request);
@@ -114,6 +125,7 @@ export function openComputers({ below: roll, pick }: ReturnType<typeof randomFro
       },
     });
     state.isOpen = true;
+    const stopLooking = clock.every(3 * MINUTE, () => (state.isGone ? stopLooking() : opened.agents.look()));
     return {
       ...opened,
       state,
@@ -127,6 +139,10 @@ export function openComputers({ below: roll, pick }: ReturnType<typeof randomFro
       off: new Map<Loop, string>(),
       /** The time when each last ended, was made or switched on. */
       rested: new Map<string, number>(),
+      /** When a pass of each was last seen to end. */
+      ended: new Map<string, number>(),
+      /** When the next one is to come, at the earliest, as the card of each has told last. */
+      promised: new Map<string, number>(),
       /** What each loop's pass began with, by the loop's name. */
       tasks: new Map<string, string>(),
       byUser: new Set<string>(),
@@ -142,15 +158,20 @@ export function openComputers({ below: roll, pick }: ReturnType<typeof randomFro
       key: turn,
       reqId: turn.request.reqId ?? '',
       loopId: /^loop:([^_]*)/.exec(turn.request.convId ?? '')?.[1] ?? '',
-      text: (turn.request.messages ?? []).map(({ content }) => content).join('\n'),
+      text: wordsOf(turn),
       end: () => {
+        if (clock.monotonic() < network.backAt)
+          return turn.fail("API Error: Can't reach the API server", { offline: true });
         const deed = roll(12);
         if (deed === 0) return turn.fail('API Error: 529 overloaded_error');
         if (deed === 1) return turn.break('cut');
         if (deed === 2) return turn.answer('a medias', { aborted: true });
         return turn.answer(pick(SAID));
       },
-      abort: () => (roll(2) ? turn.answer('', { aborted: true }) : turn.answer(pick(SAID))),
+      abort() {
+        const abortReason = page.abortReasons.get(turn.request.reqId ?? '');
+        return roll(2) ? turn.answer('', { aborted: true, abortReason }) : turn.answer(pick(SAID));
+      },
     }));
     const gates = page.gates.map((gate) => ({
       key: gate,
@@ -208,6 +229,9 @@ export function openComputers({ below: roll, pick }: ReturnType<typeof randomFro
       fs.renameSync(one.folder as string, to);
       one.folder = to;
     },
+    network() {
+      network.backAt = clock.monotonic() + roll(12) * HOUR;
+    },
     chat() {
       const id = `c${roll(3)}`;
       if (!busy.delete(id)) busy.add(id);
@@ -220,6 +244,7 @@ export function openComputers({ below: roll, pick }: ReturnType<typeof randomFro
     workspaces,
     left,
     busy,
+    network,
     quiet,
     hearAll,
     callsOf,

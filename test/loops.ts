@@ -4,7 +4,7 @@ import type { GateAnswer, LoopsSaveRequest } from '../src/loops/channels.ts';
 import { createLoops } from '../src/loops/index.ts';
 import type { LoopPorts } from '../src/loops/ports.ts';
 import type { Loop, StoredLoop } from '../src/loops/records.ts';
-import type { RanTurn, TurnAnswer, TurnRequest } from '../src/turns/records.ts';
+import type { FailedTurn, RanTurn, TurnAnswer, TurnRequest } from '../src/turns/records.ts';
 import { type ManualClock, manualClock } from './clock.ts';
 import { memoryStorage, RAN } from './runner.ts';
 
@@ -22,7 +22,7 @@ export interface LoopScene {
 interface AskedPass {
   request: TurnRequest;
   answer(text: string, more?: Partial<RanTurn>): Promise<void>;
-  fail(error: string): Promise<void>;
+  fail(error: string, more?: Partial<FailedTurn>): Promise<void>;
   /** The call itself fails. */
   break(message: string): Promise<void>;
 }
@@ -62,6 +62,7 @@ export async function openLoops({
   const asked: AskedPass[] = [];
   const gates: { cmd: string; reqId?: string; answer(gate: Partial<GateAnswer>): Promise<void> }[] = [];
   const aborted: string[] = [];
+  const abortReasons = new Map<string, string | undefined>();
   const toasts: string[] = [];
   const reports: string[] = [];
   const saves: LoopsSaveRequest[] = [];
@@ -75,7 +76,7 @@ export async function openLoops({
       asked.push({
         request: structuredClone(request),
         answer: (text, more) => settle(() => resolve({ ...RAN, text, ...more })),
-        fail: (error) => settle(() => resolve({ ok: false, error })),
+        fail: (error, more) => settle(() => resolve({ ok: false, error, ...more })),
         break: (message) => settle(() => reject(new Error(message))),
       });
     });
@@ -101,14 +102,25 @@ export async function openLoops({
           };
           gates.push({ cmd, reqId, answer });
         }),
-      abort: (reqId) => void aborted.push(reqId),
+      abort(reqId, reason) {
+        aborted.push(reqId);
+        abortReasons.set(reqId, reason);
+      },
+      onProgress() {},
+      subtaskEstimate: async () => ({ ok: true, text: 'WORKING' }),
       ...api,
     },
     workspaces: () => folders.map((folder, index) => ({ id: `w${index}`, name: folder, folder, panels: [] })),
     newcomers: { add() {}, isKnown: () => true, isTrusted: () => true, lookAgain() {} },
+    isOnline: () => true,
     requestTurn,
     chats: { titleOf: () => undefined, messages: async () => [], isAgentWorking: () => false },
-    models: { appModel: () => 'claude-opus-5', appModelSettled: async () => {}, displayName: (model) => model },
+    models: {
+      appModel: () => 'claude-opus-5',
+      appModelSettled: async () => {},
+      displayName: (model) => model,
+      judge: () => ({ model: 'claude-haiku-4-5', isSmall: true }),
+    },
     context: async () => '[SKILLS]',
     rulesTail: () => '[RULES]',
     report: (line) => void reports.push(line),
@@ -119,5 +131,5 @@ export async function openLoops({
   await loops.list.load();
   await clock.advance(0);
 
-  return { ...loops, LOOPS: loops.list.LOOPS, clock, asked, gates, aborted, toasts, reports, saves };
+  return { ...loops, LOOPS: loops.list.LOOPS, clock, asked, gates, aborted, abortReasons, toasts, reports, saves };
 }

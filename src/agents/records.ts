@@ -23,6 +23,8 @@ export interface RunFailureDetails {
   externalKill?: boolean;
   /** By its codes, the provider refuses this very request or what the account may do, and would refuse it again. */
   lasting?: boolean;
+  /** It has reached no server, by its codes if it has any: there is no connection. */
+  offline?: boolean;
 
   /** Claude: the failing result's own text, and its status or 0. */
   providerDiagnostic?: string;

@@ -1,5 +1,6 @@
 // What the parts of loops call of each other. Looked into only when something happens.
 import type { Answer } from '../base/answer.ts';
+import type { TurnAnswer, TurnRequest } from '../turns/records.ts';
 import type { Memories } from './live/memory.ts';
 import type { Loop, LoopRun, LoopSettings } from './records.ts';
 
@@ -52,7 +53,17 @@ export interface LoopPasses {
   loopBackstageFull(loop: Loop): Promise<string>;
 }
 
+export interface LoopAgents {
+  /** Sends one message to an agent of its own. Rejects when the call itself fails. */
+  ask(request: TurnRequest): Promise<TurnAnswer>;
+  /** Looks after those at work. Once a minute, or their silence counts as the computer's sleep. */
+  look(): void;
+  /** Why nobody has begun to work for the loop's pass. */
+  reasonToWait(loop: Loop): string | undefined;
+}
+
 export interface LoopParts {
+  agents: LoopAgents;
   list: LoopList;
   memories: Memories;
   passes: LoopPasses;

@@ -5,6 +5,7 @@ import type { KeyValueStorage } from '../base/storage.ts';
 import type { Api } from '../bridge/api.ts';
 import type { ChatMessage } from '../conversations/records.ts';
 import type { TurnAnswer, TurnRequest } from '../turns/records.ts';
+import type { Models } from '../turns/runner/ports.ts';
 import type { Newcomers } from '../workspaces/newcomers/records.ts';
 import type { Workspace } from '../workspaces/records.ts';
 
@@ -13,7 +14,15 @@ export interface LoopPorts {
   storage: KeyValueStorage;
   api: Pick<
     Api,
-    'loopsLoad' | 'loopsSave' | 'loopGate' | 'abort' | 'webMode' | 'webExecutionBlocked' | 'webExecutionComplete'
+    | 'loopsLoad'
+    | 'loopsSave'
+    | 'loopGate'
+    | 'abort'
+    | 'onProgress'
+    | 'subtaskEstimate'
+    | 'webMode'
+    | 'webExecutionBlocked'
+    | 'webExecutionComplete'
   >;
   /** The workspaces, in their order. Loops follow a workspace that gets another folder. */
   workspaces(): Workspace[];
@@ -24,6 +33,8 @@ export interface LoopPorts {
    * Nothing when it is gone, also when another one stands in its place.
    */
   checkFolder?(folder: string): Promise<string | undefined>;
+  /** False when the system has no connection at all. */
+  isOnline(): boolean;
   /** Sends one message to an agent of its own. Rejects when the call itself fails. */
   requestTurn(request: TurnRequest): Promise<TurnAnswer>;
   chats: {
@@ -42,6 +53,7 @@ export interface LoopPorts {
     appModelSettled(): Promise<unknown>;
     /** A model's name as the user knows it. */
     displayName(model: ModelId): string;
+    judge: Models['judge'];
   };
   /** What each turn is told of the application. Never rejects. */
   context(): Promise<string>;

@@ -35,6 +35,8 @@ export interface LoopRun {
   /** "vigilando": the gate did not fire and no model was called. */
   state: 'ok' | 'vacía' | 'error' | 'interrumpida' | 'vigilando';
   note: string;
+  /** When the loop's user was last told of this failure. */
+  toldAt?: number;
 }
 
 /** The team, chosen once per loop. */

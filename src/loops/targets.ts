@@ -1,16 +1,14 @@
 // Which loops an agent means, by what it writes in a directive.
 import type { Fields } from '../base/json.ts';
 import { withoutTrailingSlashes } from '../base/paths.ts';
+import { APP_NAME } from '../base/product.ts';
 import { saidIn } from '../outcome/directives/directive.ts';
+import type { Refusal } from '../outcome/directives/refusals.ts';
 import { called, isCalled, type Kind, meant } from '../outcome/directives/targets.ts';
 import { workspaceCalled } from '../outcome/directives/workspaces.ts';
 import { GLOBAL } from '../turns/context/features.ts';
 import type { Workspace } from '../workspaces/records.ts';
 import type { Loop } from './records.ts';
-
-export interface Refused {
-  refusal: string;
-}
 
 /** The folder of a workspace, empty for the loops that belong to none. Null stands for all loops. */
 export type Scope = string | null;
@@ -18,15 +16,20 @@ export type Scope = string | null;
 export const isInScope = ({ folder }: Pick<Loop, 'folder'>, scope: Scope): boolean =>
   scope === null || withoutTrailingSlashes(folder ?? '') === withoutTrailingSlashes(scope);
 
+const NOT_HERE: Refusal = {
+  refusal: 'this chat reaches only the loops of its own workspace',
+  told: `es de otro espacio. Pídelo en un chat de allí, o a ${APP_NAME}.`,
+};
+
 /** The scope that a chat means which reaches `own`, and names a workspace or none. */
-export function scopeCalled(workspaces: readonly Workspace[], own: Scope, wished: string | undefined): Scope | Refused {
+export function scopeCalled(workspaces: readonly Workspace[], own: Scope, wished: string | undefined): Scope | Refusal {
   if (!wished) return own;
   const isGlobal = isCalled(GLOBAL, wished) && !workspaces.some(({ name }) => isCalled(name, wished));
   if (isGlobal && !own) return '';
   if (own !== null) {
     const ones = workspaces.filter(({ folder = null }) => isInScope({ folder }, own));
     const isOwn = ones.some((one) => 'workspace' in workspaceCalled([one], wished));
-    return isOwn ? own : { refusal: 'this chat reaches only the loops of its own workspace' };
+    return isOwn ? own : NOT_HERE;
   }
   // Several workspaces may lie on one folder, and share its loops.
   const there = workspaces.find(({ folder }) => folder && isInScope({ folder }, wished));
@@ -40,6 +43,7 @@ const idIn = (mark: string) => mark.trim().split(/[\s(:]/, 1)[0];
 
 const KIND: Kind<Loop> = {
   words: ['loop', 'loops'],
+  inSpanish: ['ningún bucle', 'bucles'],
   nameOf: ({ name }) => name,
   mark: '"id"',
   // Nobody knows a loop by its id alone.
@@ -59,7 +63,7 @@ const withId = (loops: readonly Loop[], id: string) =>
   );
 
 /** The one of these loops that a directive names, and how it calls it. */
-export function loopCalled(loops: readonly Loop[], payload: Fields): { loop: Loop; name: string } | Refused {
+export function loopCalled(loops: readonly Loop[], payload: Fields): { loop: Loop; name: string } | Refusal {
   const id = saidIn(payload.id);
   const written = saidIn(payload.name) ?? '';
   const found = id ? withId(loops, id) : named(loops, written);
@@ -67,6 +71,11 @@ export function loopCalled(loops: readonly Loop[], payload: Fields): { loop: Loo
   const loop = found.one;
   // A name that nobody has any more does no harm.
   const others = written && !isCalled(loop.name, written) && loops.some(({ name }) => isCalled(name, written));
-  if (others) return { refusal: `that id belongs to the loop ${called(loop.name)}, and ${called(written)} is another` };
+  if (others) {
+    return {
+      refusal: `that id belongs to the loop ${called(loop.name)}, and ${called(written)} is another`,
+      told: `no sé si es ${called(loop.name)} o ${called(written)}. Dime cuál.`,
+    };
+  }
   return { loop, name: id ? loop.name : written };
 }

@@ -1,5 +1,5 @@
 // Times and schedules of loops, as texts tell them.
-import type { Loop } from './records.ts';
+import type { Loop, LoopRun } from './records.ts';
 
 export const DEFAULT_INTERVAL = 30;
 
@@ -12,6 +12,14 @@ function aged(at: number | undefined, now: number, never: string, units: readonl
   if (seconds < 60) return seconds + units[0];
   return seconds < 3600 ? Math.round(seconds / 60) + units[1] : Math.round(seconds / 3600) + units[2];
 }
+
+/** The last pass. A check of the gate that saw nothing to do is none. */
+export const lastPassOf = ({ runs = [] }: Pick<Loop, 'runs'>): LoopRun | undefined =>
+  runs.find(({ state }) => state !== 'vigilando');
+
+/** When that ended. `lastRunAt` may be the time of the loop's switch, or of work that was judged later. */
+export const lastPassAt = (loop: Pick<Loop, 'runs' | 'lastRunAt'>): number =>
+  (lastPassOf(loop) ?? loop.runs?.[0])?.at ?? loop.lastRunAt;
 
 /** How long ago something was, for agents. */
 export const fmtAgo = (at: number | undefined, now: number) => aged(at, now, 'never', ['s ago', 'm ago', 'h ago']);

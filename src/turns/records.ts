@@ -115,6 +115,8 @@ export interface TurnFailureFlags {
   externalKill: boolean;
   /** The provider would refuse the same again, by its codes. The chat's next message may fare better. */
   lasting?: boolean;
+  /** Nobody was reached: there is no connection. */
+  offline?: boolean;
   /** The driver's hint that the failure is a passing one. */
   retryable?: boolean;
   /** True only when repeating the turn can duplicate nothing; absent when unknown. */

@@ -131,6 +131,15 @@ test('a refusal that lasts is known by its codes, also after work', async () => 
   }
 });
 
+test('a lost connection is known by its code', async () => {
+  const { world, folder } = await realWorld();
+  Object.assign(world.env, { ANTHROPIC_BASE_URL: 'http://127.0.0.1:9', CLAUDE_CODE_MAX_RETRIES: '0' });
+  const { channels, agents } = await openTurns(world);
+  onTestFinished(agents.processes.killAllRuns);
+  const answer = await openChat(channels, { model: MODELS.claude, cwd: folder }).say('Hola');
+  expect(answer).toMatchObject({ ok: false, offline: true });
+});
+
 test('Codex tells no silence as an answer, and no command that it left running as done', async () => {
   const { world, folder, providers } = await realWorld();
   const { channels, agents } = await openTurns(world);

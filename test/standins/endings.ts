@@ -3,6 +3,8 @@
 export type Meaning =
   /** It goes on being tried, and so does whatever nobody knows. */
   | 'passing'
+  /** Nobody was reached. It goes on being tried, too. */
+  | 'offline'
   | 'limit'
   | 'session'
   /** The provider would refuse the same again. */
@@ -47,6 +49,21 @@ export const CLAUDE_ENDINGS: [meaning: Meaning, result: string, codes: Record<st
     { notice: 'unknown', api_error_status: 400 },
   ],
   ['passing', 'API Error: 499 Something odd', { notice: 'unknown', api_error_status: 499 }],
+  [
+    'offline',
+    "API Error: Can't reach the API server — check your internet or DNS (EAI_AGAIN)",
+    { notice: 'server_error', api_error: 'connection_failed' },
+  ],
+  [
+    'offline',
+    'API Error: Connection refused — a firewall or proxy may be blocking it (ECONNREFUSED)',
+    { notice: 'server_error', api_error: 'connection_failed' },
+  ],
+  [
+    'offline',
+    "API Error: Unable to connect to API: Self-signed certificate detected (DEPTH_ZERO_SELF_SIGNED_CERT). The certificate comes from an authority Claude Code doesn't trust, usually a TLS-inspecting corporate proxy or a gateway signed by a private CA: set NODE_EXTRA_CA_CERTS to that CA bundle, or add it to the system certificate store",
+    { notice: 'server_error', api_error: 'tls_untrusted_ca' },
+  ],
   [
     'limit',
     "You've hit your weekly limit · resets Dec 30, 8:13am (UTC)",
@@ -192,6 +209,7 @@ export const CLAUDE_ENDINGS: [meaning: Meaning, result: string, codes: Record<st
 export const CODEX_ENDINGS: [meaning: Meaning, message: string][] = [
   ['passing', 'rate limit exceeded: Rate limit reached for gpt-5.5. Please try again in 1.2s.'],
   ['passing', 'Selected model is at capacity. Please try a different model.'],
+  ['offline', 'workspace routing discovery failed'],
   [
     'limit',
     'You’ve hit your usage limit. Upgrade to Pro (https://chatgpt.com/explore/pro), visit https://chatgpt.com/settings/usage to purchase more credits or try again at Dec 31st, 2026 6:13 AM.',

@@ -1,5 +1,6 @@
 // Whether a provider would refuse the same again. Its program's codes decide, and words only where it gives no code.
 // Whatever is not known here goes on being tried.
+import { textOf } from '../../base/json.ts';
 import { type CliFailureRecord, failureStatusOf, failureTextOf, isLimitErr, isLimitNoticeText } from './limits.ts';
 import { quotaVerdict } from './quota.ts';
 import { quotedJson } from './quoted-json.ts';
@@ -59,6 +60,16 @@ const OF_MODEL = /\bmodel\b.{0,60}\b(?:is not supported|does not exist|requires 
 
 /** Whether a place is refused, not a message: on another network, or once a tunnel stands again, it goes through. */
 export const isOfNetwork = (said: string): boolean => /\bblocked by cloudflare\b/i.test(said);
+
+/** A network that wants its own sign-in first, as in a hotel, answers in the provider's place. */
+const UNREACHED = ['connection_failed', 'tls_untrusted_ca', 'tls_cert_invalid'];
+
+/** Whether the Claude CLI has not reached its provider. */
+export const isClaudeOffline = ({ api_error }: CliFailureRecord): boolean => UNREACHED.includes(textOf(api_error));
+
+/** Whether the Codex CLI has not. It has no code for that, either. */
+export const isCodexOffline = (failure: string): boolean =>
+  /\b(?:error sending request|discovery failed)\b/i.test(failure);
 
 /** Whether a refusal of the Codex CLI would come again, by what it said. */
 export function isLastingCodexRefusal(failure: string, { resumed, acted }: RefusedRun): boolean {

@@ -40,7 +40,8 @@ test.each(CLAUDE_ENDINGS)('Claude, %s: %s', (meaning, said, codes) => {
   const ended = claudeFailure(said, codes);
   const lasting = RUNS.map(([resumed, acted]) => ended(resumed, acted).lasting === true);
   expect(lasting).toEqual(RUNS.map(([, , meanings]) => meanings.includes(meaning)));
-  const { message, providerDiagnostic, providerStatus } = ended(false, false);
+  const { message, providerDiagnostic, providerStatus, offline } = ended(false, false);
+  expect(offline === true).toBe(meaning === 'offline');
   expect(esFalloDeSesion(providerDiagnostic, providerStatus)).toBe(meaning === 'session');
   expect(/token limit — resets in/.test(message)).toBe(meaning === 'limit');
   if (meaning !== 'passing' && meaning !== 'limit') expect(message).not.toMatch(/busy|unavailable|--\w|[{}]/);
@@ -61,7 +62,8 @@ test.each(CODEX_ENDINGS)('Codex, %s: %s', (meaning, said) => {
   const ended = codexFailure(said);
   const lasting = RUNS.map(([resumed, acted]) => ended(resumed, acted).lasting === true);
   expect(lasting).toEqual(RUNS.map(([, , meanings]) => meanings.includes(meaning)));
-  const { error, authError, retryable } = ended(false, false);
+  const { error, authError, retryable, offline } = ended(false, false);
+  expect(offline === true).toBe(meaning === 'offline');
   expect(authError).toBe(meaning === 'session');
   expect(isLimitErr({ result: error }) && !codexFailureRetryable(said)).toBe(/limit/.test(said));
   if (meaning === 'lasting') expect(retryable).toBe(false);

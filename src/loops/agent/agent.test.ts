@@ -8,6 +8,7 @@ import { HOUR, MINUTE } from '../../base/durations.ts';
 import { parseJson } from '../../base/json.ts';
 import { type KeyValueStorage, readStored } from '../../base/storage.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
+import { notCarriedOut } from '../../outcome/directives/outcomes.ts';
 import { replaceOutsideCode } from '../../outcome/visible.ts';
 import { contentWith } from '../../turns/attachment-note.ts';
 import { STEER_REASON } from '../../turns/runner/queue/waiting.ts';
@@ -112,7 +113,7 @@ test('it creates loops, and whatever else it orders is taken out and told as not
   const reply = history.findLast(({ role, _hidden }) => role === 'assistant' && !_hidden);
   expect([reply?.content, reply?.appActions]).toEqual([
     'Creado.',
-    ['⚠ kanban_add: this could not be carried out', '⚠ rule_add: this could not be carried out'],
+    [notCarriedOut('kanban_add'), notCarriedOut('rule_add')],
   ]);
 });
 

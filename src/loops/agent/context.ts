@@ -7,7 +7,7 @@ import { LOOP_CREATE, LOOP_UPDATE } from '../../turns/instructions/forms.ts';
 import { prose } from '../../turns/instructions/prose.ts';
 import { wantedOf } from '../live/merge.ts';
 import type { Loop } from '../records.ts';
-import { fmtAgo, schedText } from '../times.ts';
+import { fmtAgo, lastPassAt, schedText } from '../times.ts';
 import { LOOP_TYPES } from '../types.ts';
 
 const RESULT_WORDS = 20;
@@ -63,7 +63,7 @@ function openTexts() {
 }
 
 function lineOf(loop: Loop, now: number): string {
-  const { id, name, enabled, type, skills, folder, lastRunAt, lastError, lastResult } = loop;
+  const { id, name, enabled, type, skills, folder, lastError, lastResult } = loop;
   const known = skills?.length > 0 ? `, skills: ${skills.map(word).join('/')}` : '';
   const place = folder ? `, carpeta: ${path(folder)}` : '';
   const state = `id ${path(id)}, ${enabled ? 'ON' : 'OFF'}, ${schedText(loop)}, tipo ${word(type || 'stateless')}${known}${place}`;
@@ -73,7 +73,8 @@ function lineOf(loop: Loop, now: number): string {
     lastResult && !(lastError && lastResult.includes(lastError))
       ? ` · ${corta(_trimWords(lastResult, RESULT_WORDS), OUTPUT_LENGTH)}`
       : '';
-  const last = `última pasada: ${lastRunAt ? fmtAgo(lastRunAt, now) : 'nunca'}`;
+  const at = lastPassAt(loop);
+  const last = `última pasada: ${at ? fmtAgo(at, now) : 'nunca'}`;
   return `· ${quoted(name)} [${state}] ${last}${withoutMentions(error + result)}`;
 }
 

@@ -33,13 +33,19 @@ export function createTick({ api, chats, clock, models, repaint }: LoopPorts, pa
     if (isDone) parts.memories.change(id, { pass: undefined });
   }
 
+  /** Those that this page has looked at before. */
+  const seen = new WeakSet<Loop>();
+
   function isDue(loop: Loop, now: number): boolean {
     forgetDone(loop, now);
     const { pass, findings = [] } = parts.memories.of(loop.id);
-    // The application may have ended before the file of the loop knew of its last pass.
-    const foundAt = Math.max(0, ...findings.map(({ at }) => at).filter((at) => at <= now));
     // The clock was set back. Without this the loop would wait until it has caught up.
-    loop.lastRunAt = Math.max(foundAt, Math.min(loop.lastRunAt, now));
+    loop.lastRunAt = Math.min(loop.lastRunAt, now);
+    if (!seen.has(loop)) {
+      // The application may have ended before the file of the loop knew of its last pass.
+      loop.lastRunAt = Math.max(loop.lastRunAt, ...findings.map(({ at }) => at).filter((at) => at <= now));
+      seen.add(loop);
+    }
     const { wait, model } = pass ?? {};
     // Another model has limits and faults of its own.
     const hasOther = wait !== undefined && model !== undefined && model !== modelOf(loop, models);

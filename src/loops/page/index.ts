@@ -1,3 +1,3 @@
-export { lastLoopTask, loopPanel } from './chat/index.ts';
+export { lastLoopTask, loopPanel, loopQuestion } from './chat/index.ts';
 export { loadLoops, loopDirectives, loopView, start, stopLoops } from './start.ts';
 export { renderLoopsView } from './view/index.ts';

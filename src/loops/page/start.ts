@@ -1,6 +1,7 @@
 import type { PageContext } from '../../bridge/page/index.ts';
 import type { Neighbours } from '../../conversations/page/index.ts';
 import { beforeLeaving } from '../../shell/page/index.ts';
+import { waits as turnWaits } from '../../turns/waits.ts';
 import { showToast } from '../../ui/page/index.ts';
 import { workspaceState } from '../../workspaces/page/index.ts';
 import { listForAgents } from '../agent/lost.ts';
@@ -45,6 +46,7 @@ export function start(context: PageContext, ports: Ports): void {
   outside.loops = createLoops(loopPorts());
   startLoopsView();
   context.clock.every(waits.tick, () => outside.loops.loopTick());
+  context.clock.every(turnWaits.turnWatch, () => outside.loops.agents.look());
   beforeLeaving(() => outside.loops.list.flush());
   context.api.onLoopsDamaged(() => showToast(DAMAGED, DAMAGED_MS));
   // A start without the drive of the data root found no loops.

@@ -48,7 +48,13 @@ export function abortLoopReqs(api: LoopPorts['api'], { memories }: LoopParts, lo
   loop.reqId = null;
 }
 
-export function openCalls(ports: LoopPorts, { list }: LoopParts, loop: Loop, { confirmLater }: Outcome, kept: Kept) {
+export function openCalls(
+  ports: LoopPorts,
+  { agents, list }: LoopParts,
+  loop: Loop,
+  { confirmLater }: Outcome,
+  kept: Kept,
+) {
   const { api, clock, chats, models, checkFolder = async (folder) => folder } = ports;
   let reqId = '';
 
@@ -124,7 +130,7 @@ export function openCalls(ports: LoopPorts, { list }: LoopParts, loop: Loop, { c
       };
 
       async function ask({ content, tag = '', readOnly = false }: Call, id = reqId + tag): Promise<TurnAnswer> {
-        const answer = await ports.requestTurn({
+        const answer = await agents.ask({
           ...setting,
           ctxTail: WORKING.includes(tag) ? rules : rules.replace(`\n${REVIEW_SENTINEL}`, ''),
           messages: [{ role: 'user', content }],

@@ -1,6 +1,6 @@
-// Ten loops through a night of limits, kills, reloads, quits and edits, on the engine's own road. Their gates tell once what
-// they have seen, or each pass has the same mail to send again. Their agents know nothing but what they are told: each
-// mail must go out, and only once.
+// Ten loops through a night of limits, kills, reloads, quits, edits and lost connections, on the engine's own road. Their
+// gates tell once what they have seen, or each pass has the same mail to send again. Their agents know nothing but what
+// they are told: each mail must go out, and only once.
 import { expect, test } from 'vitest';
 import { testContext } from '../../../test/context.ts';
 import { openLoops, storedLoop } from '../../../test/loops.ts';
@@ -18,6 +18,7 @@ import { crearRelojDeTurnos } from '../../turns/worked-time.ts';
 import type { LoopMemory } from '../records.ts';
 
 const LIMIT = "You've hit your token limit — resets in 50 min";
+const UNREACHED = "API Error: Can't reach the API server";
 const never = new Promise<never>(() => {});
 
 async function liveThrough(seed: number, hasGates: boolean) {
@@ -30,6 +31,7 @@ async function liveThrough(seed: number, hasGates: boolean) {
   const due = new Set<string>();
   const sent: string[] = [];
   let isCalm = false;
+  let isOffline = false;
   let stored = Array.from({ length: 10 }, (_, at) =>
     storedLoop({
       ...{
@@ -75,6 +77,7 @@ async function liveThrough(seed: number, hasGates: boolean) {
         await pause();
         if (life.isOver) return never;
         if (turnoCancelado(reqId)) return stopped({ actions });
+        if (isOffline) throw turnFailure(UNREACHED, { actions, offline: true });
         if (!isCalm && roll(5) === 0) throw turnFailure(pick([LIMIT, 'overloaded']), { actions });
       }
       return { text: `He atendido ${[...mails.keys()].map((name) => `mail ${name};`).join(' ')}`, tokens: 1, actions };
@@ -85,6 +88,7 @@ async function liveThrough(seed: number, hasGates: boolean) {
       await pause();
       if (life.isOver) return never;
       if (turnoCancelado(turn.reqId)) return stopped({});
+      if (isOffline) throw turnFailure(UNREACHED, { offline: true });
       if (!isCalm && roll(5) === 0) throw turnFailure(LIMIT, {});
       return { text: isCalm || roll(4) ? 'VEREDICTO: BIEN' : 'VEREDICTO: MAL — no consta', tokens: 1 };
     }
@@ -125,7 +129,9 @@ async function liveThrough(seed: number, hasGates: boolean) {
         requestTurn: (request) => ask(() => main.invoke('chat:send', request) as Promise<TurnAnswer>),
       },
       api: {
-        abort: (reqId) => void (page.isOver || main.send('chat:abort', reqId)),
+        abort: (reqId, reason) => void (page.isOver || main.send('chat:abort', reqId, reason)),
+        // Nobody tells of his work here, and the judge of silence only guesses.
+        subtaskEstimate: async () => ({ ok: true, text: isCalm || roll(2) ? 'WORKING' : 'STUCK' }),
         async loopsSave({ loops }) {
           if (!page.isOver) stored = structuredClone(loops);
           return { ok: true };
@@ -138,6 +144,7 @@ async function liveThrough(seed: number, hasGates: boolean) {
           }),
       },
     });
+    const stopLooking = clock.every(3 * MINUTE, () => (page.isOver ? stopLooking() : opened.agents.look()));
     return { ...opened, page };
   }
 
@@ -155,7 +162,7 @@ async function liveThrough(seed: number, hasGates: boolean) {
 
   async function happen(): Promise<void> {
     const loop = pick(window.LOOPS);
-    const deed = roll(12);
+    const deed = roll(13);
     if (deed === 0) await restart(true);
     else if (deed === 1) await restart(false);
     else if (deed === 2) {
@@ -164,6 +171,7 @@ async function liveThrough(seed: number, hasGates: boolean) {
       await restart(false);
     } else if (deed === 3) window.list.switchLoop(loop, !loop.enabled);
     else if (deed === 4) void window.passes.runLoop(loop, true);
+    else if (deed === 12) isOffline = !isOffline;
     else if (deed === 9) window.list.editLoop(loop, { task: `Atiende los pedidos, aviso ${due.size}` });
     else if (deed === 10 && hasGates) clock.setNow(clock.now() + (roll(24) - 12) * HOUR);
     else if (deed < 9 && hasGates) {
@@ -182,7 +190,7 @@ async function liveThrough(seed: number, hasGates: boolean) {
     await clock.advance(0);
     await happen();
   }
-  isCalm = true;
+  [isCalm, isOffline] = [true, false];
   for (const loop of window.LOOPS) if (!loop.enabled) window.list.switchLoop(loop, true);
   for (let waited = 0; waited < 3 * DAY; waited += HOUR / 2) {
     await clock.advance(HOUR / 2);

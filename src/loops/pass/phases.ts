@@ -7,6 +7,7 @@ import type { Loop } from '../records.ts';
 import { agentPlanIn, objectionIn, reviewSummary, verdictIn } from './answers.ts';
 import { type Agents, type Calls, Stopped } from './calls.ts';
 import {
+  type Cause,
   cutWhileMended,
   type Ending,
   ended,
@@ -36,7 +37,11 @@ const isAborted = (answer?: TurnAnswer) => answer?.ok === true && answer.aborted
 const didNothing = (answer?: TurnAnswer) =>
   answer?.ok === true && answer.actions.length === 0 && Boolean(answer.notDone?.length);
 const textIn = (answer?: TurnAnswer) => (answer?.ok ? answer.text : '');
-const errorIn = (answer?: TurnAnswer) => (answer?.ok === false ? answer.error : '');
+
+function causeIn(...answers: (TurnAnswer | undefined)[]): Cause {
+  const failures = answers.flatMap((answer) => (answer?.ok === false ? [answer] : []));
+  return { error: failures.map(({ error }) => error).join('\n'), offline: failures.some(({ offline }) => offline) };
+}
 
 /** Has the loop's team chosen, once: what cannot be read counts as the smallest team, and is kept too. */
 async function plan({ loop, calls, outcome }: Pass, { tryToAsk }: Agents): Promise<Ending | undefined> {
@@ -69,7 +74,7 @@ async function review(pass: Pass, agents: Agents): Promise<Ending | Reviewed> {
     return fix(pass, agents);
   }
   if (verdicts.includes('BIEN')) return { text: `${work}\n\n(revisión: ${summary})`, summary, found: work };
-  return unjudged(loop, summary, answers.map(errorIn).join('\n'));
+  return unjudged(loop, summary, causeIn(...answers));
 }
 
 function whyUnmended(answer: TurnAnswer | undefined): string {
@@ -91,7 +96,7 @@ async function fix({ loop, calls, kept }: Pass, { haveDone }: Agents): Promise<E
     loop,
     work,
     { ...rejection, unmended: `El arreglo no salió: ${whyUnmended(answer)}` },
-    errorIn(answer),
+    causeIn(answer),
   );
 }
 

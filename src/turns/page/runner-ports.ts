@@ -67,15 +67,17 @@ const chats: Chats = {
   _convFinalizing: chatState._convFinalizing,
 };
 
+export const judge: Models['judge'] = () => {
+  const small = outside.subtaskModel();
+  const isSmall = small.startsWith('claude');
+  return { model: isSmall ? small : opusPorDefecto(), isSmall };
+};
+
 const models: Models = {
   appModel,
   appModelSettled,
   displayName: modelDisplayName,
-  judge() {
-    const small = outside.subtaskModel();
-    const isSmall = small.startsWith('claude');
-    return { model: isSmall ? small : opusPorDefecto(), isSmall };
-  },
+  judge,
   claudeModels: () => MODEL_CATALOG.claude.models,
   emailOf(house) {
     const { claude, codex, grok } = modelState.zuvAuth;

@@ -2,7 +2,7 @@
 import type { ChildProcess } from 'node:child_process';
 import { cortadoDesdeFuera, errorDeCorteExterno, senalDeSalida } from '../../../accounts/failures/external-kill.ts';
 import { type CliFailureRecord, failureStatusOf, failureTextOf } from '../../../accounts/failures/limits.ts';
-import { isLastingRefusal, type RefusedRun } from '../../../accounts/failures/refusals.ts';
+import { isClaudeOffline, isLastingRefusal, type RefusedRun } from '../../../accounts/failures/refusals.ts';
 import type { Wording } from '../../../accounts/failures/wording.ts';
 import type { House } from '../../../accounts/houses.ts';
 import { codeOf } from '../../../base/answer.ts';
@@ -74,6 +74,7 @@ export function failedResult(
     providerDiagnostic,
     providerStatus: failureStatusOf(record),
     ...(isLastingRefusal(record, run) && { lasting: true }),
+    ...(isClaudeOffline(record) && { offline: true }),
   });
 }
 

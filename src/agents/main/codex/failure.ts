@@ -3,7 +3,7 @@ import { codexFailureRetryable } from '../../../accounts/failures/codex-errors.t
 import { codexErrMsg, sanitizedEnd } from '../../../accounts/failures/codex-wording.ts';
 import { sanitizeProviderDiagnostic } from '../../../accounts/failures/diagnostic.ts';
 import { isLimitErr } from '../../../accounts/failures/limits.ts';
-import { isLastingCodexRefusal } from '../../../accounts/failures/refusals.ts';
+import { isCodexOffline, isLastingCodexRefusal } from '../../../accounts/failures/refusals.ts';
 import { esSesionCaidaCodex, isCodexAuthError } from '../../../accounts/failures/session.ts';
 import { anotaDiagSesion } from '../../../accounts/main/session-log.ts';
 import { subscriptionProviderIsActive } from '../../../accounts/main/turn-scope.ts';
@@ -62,6 +62,7 @@ export function reportFailure(
     // One of the lost events may have named a limit.
     retryable: !errorsLost && !lasting && codexFailureRetryable(errorBlob, hadAction),
     ...(lasting && { lasting }),
+    ...(isCodexOffline(reason) && { offline: true }),
     hadAction,
     actions,
     safeToReplay: !hadAction && actions.length === 0,

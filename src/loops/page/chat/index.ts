@@ -1,6 +1,7 @@
 // The loop agent's chat, beside the list of loops.
 import { modelDisplayName } from '../../../accounts/page/index.ts';
 import { greenifyPriorDoneLines } from '../../../chat/page/index.ts';
+import { questionIn } from '../../../conversations/index-entry.ts';
 import {
   chatScreen,
   composerOf,
@@ -84,3 +85,5 @@ export const resumeLoopChat = () => resumeOwnChat(loopPanel);
 
 /** What the loop agent has done last; null once a new turn has begun. */
 export const lastLoopTask = () => loopChatDone(outside.storage);
+
+export const loopQuestion = () => questionIn(loopChatHistory);

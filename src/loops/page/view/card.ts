@@ -9,7 +9,6 @@ import { followBackstage, refreshBackstage } from './backstage.ts';
 import { hasFailed, lightOf, plainBeginning, resultOf, runTimes, signOf, stateOf } from './facts.ts';
 import { paintFindings } from './findings.ts';
 import { part } from './parts.ts';
-import { reasonToWait } from './turn-waits.ts';
 
 const PULSE = 1800;
 const ON = 'Active';
@@ -52,7 +51,10 @@ function restOf(loop: Loop): string | undefined {
 /** Paints what only time changes, while the section is in view. */
 export function paintAge(card: HTMLElement, loop: Loop): void {
   if (!isUnfolded(card)) return;
-  setText(part(card, '.loop-state'), restOf(loop) ?? stateOf(loop, outside.clock.now(), reasonToWait(loop)));
+  const { agents, memories } = outside.loops;
+  const { pass } = memories.of(loop.id);
+  const state = restOf(loop) ?? stateOf(loop, outside.clock.now(), agents.reasonToWait(loop), pass?.wait);
+  setText(part(card, '.loop-state'), state);
 }
 
 /**

@@ -3,7 +3,10 @@ import { storedLoop } from '../../../../test/loops.ts';
 import type { Loop, LoopRun } from '../../records.ts';
 import { hasFailed, lightOf, plainBeginning, resultOf, runTimes, stateOf } from './facts.ts';
 
-test.each<[Partial<Loop>, string, waits?: string]>([
+const MIN = 60_000;
+const run = (state: LoopRun['state'], at: number): LoopRun => ({ at, ms: 1, state, note: '' });
+
+test.each<[Partial<Loop>, string, waits?: string, rest?: number]>([
   [{}, 'on | Aún no se ha ejecutado.'],
   [{ lastResult: 'Hecho', enabled: false }, 'off | Hecho · hace 3 min'],
   [{ lastResult: 'Hecho', lastError: 'sin tokens' }, 'on | ⚠ sin tokens · hace 3 min'],
@@ -17,11 +20,28 @@ test.each<[Partial<Loop>, string, waits?: string]>([
     'running | Hecho · espera su turno · Queda poca memoria libre',
     'Queda poca memoria libre',
   ],
+  [{ lastResult: 'Hecho', runs: [run('ok', 1_000_000 - 7 * MIN)] }, 'on | Hecho · hace 10 min'],
+  [
+    { lastResult: 'Hecho', runs: [run('vigilando', 1_000_000), run('ok', 1_000_000 - 7 * MIN)] },
+    'on | Hecho · hace 10 min · vigilado hace 3 min',
+  ],
+  [
+    { lastError: 'Sin conexión', runs: [run('error', 1_000_000)] },
+    'on | ⚠ Sin conexión · hace 3 min · reintento en 12 min',
+    undefined,
+    15 * MIN,
+  ],
+  [
+    { lastResult: 'Hecho', runs: [run('interrumpida', 1_000_000)] },
+    'on | Pasada interrumpida · hace 3 min · reintento en unos segundos',
+    undefined,
+    0,
+  ],
   [{ _paused: true }, 'on | Aún no se ha ejecutado. · en pausa — su agente está trabajando'],
   [{ _paused: true, enabled: false }, 'off | Aún no se ha ejecutado.'],
-])('a loop that is %o reads "%s"', (more, line, waits) => {
+])('a loop that is %o reads "%s"', (more, line, waits, rest) => {
   const loop = storedLoop({ lastRunAt: 1_000_000, ...more });
-  const facts = [resultOf(loop), stateOf(loop, 1_180_000, waits)].filter(Boolean);
+  const facts = [resultOf(loop), stateOf(loop, 1_180_000, waits, rest)].filter(Boolean);
   expect(`${lightOf(loop)} | ${facts.join(' · ')}`).toBe(line);
 });
 
@@ -31,7 +51,7 @@ test.each<[what: string, runs: LoopRun['state'][], fails: boolean]>([
   ['whose gate an older version took for a failure', ['vigilando', 'ok'], false],
   ['whose gate has never seen anything', ['vigilando'], false],
 ])('the alarm of a loop %s', (_what, states, fails) => {
-  const runs = states.map((state) => ({ at: 1, ms: 1, state, note: '' }));
+  const runs = states.map((state) => run(state, 1));
   expect(hasFailed(storedLoop({ lastError: 'exit 1', runs }))).toBe(fails);
 });
 

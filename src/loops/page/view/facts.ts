@@ -1,13 +1,15 @@
 // What a loop's card says.
 import { plainReply } from '../../../chat/drawn-text.ts';
+import { nextTryText } from '../../../chat/progress/next-try.ts';
 import type { Loop, LoopFinding, LoopRun } from '../../records.ts';
-import { fmtAgoEs } from '../../times.ts';
+import { fmtAgoEs, lastPassAt, lastPassOf } from '../../times.ts';
 
 const NOT_YET = 'Aún no se ha ejecutado.';
 /** What the card says of a pass whose result stands below, among the findings. */
 const LAST_PASS = 'Última pasada';
 /** So much of a finding tells whether a result is the same. */
 const SAME = 100;
+const CUT = 'Pasada interrumpida';
 const RUNNING = 'en marcha…';
 const WAITS_ITS_TURN = 'espera su turno';
 const POSTPONED = 'en pausa — su agente está trabajando';
@@ -35,9 +37,9 @@ export const lightOf = ({ _running, enabled }: Loop): Light => (_running ? 'runn
  * Whether the last pass has failed. A quiet check puts nothing right. Older versions noted as an error why a gate did not
  * fire.
  */
-export function hasFailed({ _running, lastError, runs = [] }: Loop): boolean {
-  const last = runs.find(({ state }) => state !== 'vigilando');
-  return !_running && lastError !== '' && last !== undefined && last.state !== 'ok';
+export function hasFailed(loop: Loop): boolean {
+  const last = lastPassOf(loop);
+  return !loop._running && loop.lastError !== '' && last !== undefined && last.state !== 'ok';
 }
 
 /** The beginning of a reply without its marks, also without one that the cut has left open. */
@@ -50,7 +52,9 @@ export const plainBeginning = (text: string): string =>
  * What came of the last pass, or why it failed. A result that was rejected begins with the reason. One of another computer
  * stands in no finding.
  */
-export function resultOf({ lastError, lastResult }: Loop, [newest]: readonly LoopFinding[] = []): string {
+export function resultOf(loop: Loop, [newest]: readonly LoopFinding[] = []): string {
+  const { lastError, lastResult } = loop;
+  if (!lastError && lastPassOf(loop)?.state === 'interrumpida') return CUT;
   const warning = lastError && `⚠ ${lastError}`;
   if (!lastResult.startsWith(warning)) return warning;
   const standsBelow = newest && !warning && lastResult.includes(newest.text.slice(0, SAME));
@@ -58,14 +62,19 @@ export function resultOf({ lastError, lastResult }: Loop, [newest]: readonly Loo
 }
 
 /**
- * What the card says of the loop's state. Nothing for one that only waits for its first pass: until then, its time is
- * that of its making. `waits`: why the agent of its pass has not begun.
+ * What the card says of the loop's state. Nothing for one that only waits for its first pass. `waits`: why the agent of
+ * its pass has not begun. `rest`: how long a pass rests that has failed.
  */
-export function stateOf(loop: Loop, now: number, waits?: string): string {
-  const { _running, _paused, enabled, lastRunAt } = loop;
+export function stateOf(loop: Loop, now: number, waits?: string, rest?: number): string {
+  const { _running, _paused, enabled, lastRunAt, runs = [] } = loop;
   if (_running) return waits ? `${WAITS_ITS_TURN} · ${waits}` : RUNNING;
   if (_paused && enabled) return POSTPONED;
-  return resultOf(loop) === NOT_YET ? '' : `hace ${fmtAgoEs(lastRunAt, now)}`;
+  if (resultOf(loop) === NOT_YET) return '';
+  const times = [`hace ${fmtAgoEs(lastPassAt(loop), now)}`];
+  const [newest] = runs;
+  if (newest?.state === 'vigilando' && lastPassOf(loop)) times.push(`vigilado hace ${fmtAgoEs(newest.at, now)}`);
+  if (enabled && rest !== undefined) times.push(nextTryText(lastRunAt + rest - now, now));
+  return times.join(' · ');
 }
 
 const lengthOf = (ms: number) =>

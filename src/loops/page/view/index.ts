@@ -5,7 +5,6 @@ import { startDraft } from './form/draft.ts';
 import { restoreForm } from './form/open.ts';
 import { followHand } from './hand.ts';
 import { renderAges, renderLoopsList } from './list.ts';
-import { followWaits } from './turn-waits.ts';
 
 const AGES = 1000;
 
@@ -19,6 +18,5 @@ export function renderLoopsView(): void {
 export function startLoopsView(): void {
   startDraft();
   followHand();
-  followWaits();
   outside.clock.every(AGES, renderAges);
 }

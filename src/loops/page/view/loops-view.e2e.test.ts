@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { chatPages } from '../../../../test/chat-page.ts';
 import { storedLoop } from '../../../../test/loops.ts';
+import type { TurnRequest } from '../../../turns/records.ts';
 import type { Loop } from '../../records.ts';
 
 const openChats = chatPages();
@@ -204,16 +205,20 @@ test('whatever is open, focused and in view outlives a repaint, and what agents 
       document.querySelector('#zuvLoopsList')?.scrollTop,
       document.querySelectorAll('.loop-detail:not(.hidden) details[open]').length,
     ]);
+  await page.click('[data-act="run"]:visible');
+  const asked = async () => (await api.calls('requestTurn'))[0]?.[0];
+  await expect.poll(asked).toBeTruthy();
   const before = await place();
-  await change(30, { lastError: hostile, _running: true, reqId: 'loopa' });
+  await change(30, { lastError: hostile });
   expect(await place()).toEqual(before);
   expect(await page.locator('.loop-status').innerText()).toBe(`⚠ ${hostile} · en marcha…`);
   const state = () => page.locator('.loop-state:visible').innerText();
+  const { reqId } = (await asked()) as TurnRequest;
   for (const [waits, shown] of [
     ['Queda poca memoria libre', 'espera su turno · Queda poca memoria libre'],
     ['', 'en marcha…'],
   ]) {
-    await api.emit('onProgress', { tokens: 0, reqId: 'loopa_rev0', waits });
+    await api.emit('onProgress', { tokens: 0, reqId, waits });
     await expect.poll(state).toBe(shown);
   }
   expect(await page.locator('#zuvLoopsList img').count()).toBe(0);
