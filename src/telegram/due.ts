@@ -1,15 +1,14 @@
 // What the phones still have to be told. The chat alone tells it, so no way for a turn to end can forget them.
 import { APP_NAME } from '../base/product.ts';
-import { shortened } from '../base/prose.ts';
 import { sha256OfText } from '../base/sha256.ts';
 import { readUsageNote } from '../chat/usage-note.ts';
 import type { NextTry } from '../conversations/live/turn.ts';
 import { _esAviso, dispText, hasBubble, isCompactionNote } from '../conversations/message-kinds.ts';
 import type { ChatMessage } from '../conversations/records.ts';
 import { lastIsUnanswered } from '../conversations/unanswered.ts';
-import { hasFailed } from '../outcome/line-text.ts';
+import { warningsIn } from '../outcome/line-text.ts';
 import { textoPintable } from '../outcome/paintable.ts';
-import { isVisible } from '../outcome/tasks/kinds.ts';
+import { claveSigue, isVisible } from '../outcome/tasks/kinds.ts';
 
 const STANDS = `⏸ ${APP_NAME} está parado y tu mensaje espera. Escribe «continúa» para que siga.`;
 const STOPPED = '⏸ Lo que se detuvo en el ordenador sigue en espera: escribe «continúa» para retomarlo.';
@@ -17,9 +16,6 @@ const GOES_ON = 'tu mensaje espera, y sigo con él en cuanto se pueda.';
 
 /** How long an id is: as many characters as the ids of older versions had. */
 const ID_DIGITS = 32;
-
-/** How much of a failure a phone hears. The rest of a long one is for the agent. */
-const FAILURE_MAX = 200;
 
 export interface DueReply {
   /** The reply's id, the same again after a kill, so that what is sent twice arrives once. */
@@ -45,7 +41,10 @@ interface ChatRest {
   waiting?: readonly ChatMessage[];
 }
 
-/** Messages of phones, and what was said until the next request that followed an answer. */
+/**
+ * Messages of phones, and what was said until the next request that followed an answer. A "continúa" has a stretch for
+ * each task that it takes up.
+ */
 interface Stretch {
   asked: ChatMessage[];
   said: ChatMessage[];
@@ -64,6 +63,13 @@ function* stretchesOf(history: readonly ChatMessage[]): Generator<Stretch> {
   let stretch: Stretch = { asked: [], said: [] };
   for (const message of history) {
     if (isWord(message) && stretch.asked.length > 0) stretch.said.push(message);
+    if (message._sigueNota && stretch.said.some(isAnswer)) {
+      const { asked, said } = stretch;
+      const until = said.at(-1)?.ts ?? 0;
+      // Whoever was told of the next task had been told of this one.
+      yield { asked: asked.filter(({ _tgTold = 0 }) => _tgTold <= until), said };
+      stretch = { asked: asked.filter((word) => claveSigue(word) === message._sigueNota), said: [] };
+    }
     if (!isVisible(message)) continue;
     if (stretch.said.some(isAnswer)) {
       yield stretch;
@@ -82,8 +88,8 @@ function drawnText(message: ChatMessage): string {
   const text = dispText(message);
   const notice = readUsageNote(text);
   if (notice) return `⏳ ${notice.body}`;
-  const failures = message.appActions?.filter((action) => hasFailed(action) && !text.includes(action)) ?? [];
-  return [textoPintable(text), ...failures.map((failure) => shortened(failure, FAILURE_MAX))].join('\n\n');
+  const warnings = warningsIn(message.appActions ?? []).filter((warning) => !text.includes(warning));
+  return [textoPintable(text), ...warnings].join('\n\n');
 }
 
 /** Whether a notice was said before. It comes again for as long as its reason lasts. */
@@ -157,7 +163,10 @@ export function dueReplies(
 
 /** A phone has none of the chat's buttons, and not every word from there lifts a stop. */
 const saidToPhone = (reason: string) =>
-  reason.replace(/pulsa (?=«)/i, '$&en el ordenador ').replace('escribas algo', 'escribas «continúa»');
+  reason
+    .replace('pulsa «↑ dirigir ahora» en', 'envía otra vez')
+    .replace('Pulsa «↑ dirigir ahora» en', 'Envía otra vez')
+    .replace('escribas algo', 'escribas «continúa»');
 
 /**
  * The notices that messages wait in a chat that rests, one for each phone that has heard nothing of its own yet.

@@ -65,7 +65,7 @@ test.each<[string, (page: Page) => unknown, (string | RegExp)[]]>([
       await reply('Copiada');
       await reply('Borrada');
     },
-    [WORKING, RECEIVED, /^⚠/, /^⏸ En espera.*o pulsa en el ordenador «/, WORKING, 'Copiada', 'Borrada'],
+    [WORKING, RECEIVED, /^⚠/, /^⏸ En espera.*«continúa».* o envía otra vez lo que/, WORKING, 'Copiada', 'Borrada'],
   ],
   [
     'stopped with the message still in its queue',
@@ -128,16 +128,16 @@ test.each<[string, (page: Page) => unknown, (string | RegExp)[]]>([
       await say('Arreglad la web');
       await reply(`Repartido.${directive('route', { workspace: 'web', message: 'Arréglala' })}`);
     },
-    [WORKING, 'Repartido.\n\n⚠ route: there is no workspace “web”'],
+    [WORKING, 'Repartido.\n\n⚠ No he podido pasar la tarea: no hay ningún espacio “web”.'],
   ],
   [
-    'whose order was copied: the agent is told at length why that does not count',
+    'whose order was copied',
     async ({ say, reply }) => {
       const order = directive('route', { workspace: 'web', message: 'Arréglala' });
       await say(`Qué hace esto:${order}`);
       await reply(`Repartido.${order}`);
     },
-    [WORKING, /^Repartido\.\n\n⚠ route: a copied order is not carried out\..{50,160}…$/],
+    [WORKING, /^Repartido\.\n\n⚠ No he podido pasar la tarea: .{50,160}\.$/],
   ],
   [
     'out of tokens, as its chat has told before',

@@ -1,6 +1,7 @@
 import type { ChatMessage } from '../../conversations/records.ts';
 import type { DirectiveIntent } from '../../conversations/reply-fields.ts';
 import type { ChainDirective } from '../chain.ts';
+import { refused } from '../directives/refusals.ts';
 import { hasFailed } from '../line-text.ts';
 import { overlaps, type Scopes } from '../scopes.ts';
 
@@ -81,6 +82,9 @@ export function findReplays(
 
 /** What user and agent are told of a directive that is not carried out again. Nothing for one that has nothing to tell. */
 export function toldOfReplay(kind: string, outcome: string | undefined): string | undefined {
-  if (outcome === undefined) return `⚠ ${kind}: ${PERHAPS_DONE}. Look whether it is, and ask for it again if not`;
+  if (outcome === undefined) {
+    const refusal = `${PERHAPS_DONE}. Look whether it is, and ask for it again if not`;
+    return refused(kind, { refusal, told: 'puede que ya esté hecho. Míralo, y pídemelo otra vez si no lo está.' });
+  }
   return outcome && `${outcome} (already done, not repeated)`;
 }

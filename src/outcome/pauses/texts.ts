@@ -24,3 +24,6 @@ export function pauseText(reply: string, requests: readonly WaitRequest[]): stri
 export const cardReason = (questions: Questions) => ANSWER_FIRST + joined(questions, ' ');
 
 export const reviewLine = (questions: Questions) => TO_REVIEW + _trimWords(joined(questions, ' '), LINE_WORDS);
+
+/** Whether a done line was written for a question. */
+export const isQuestionLine = (text: string) => text.startsWith(TO_REVIEW);

@@ -35,9 +35,15 @@ export const isHeld = (task: ChatMessage) => Boolean(task._taskWaitingUser || ta
 export const isNamed = ({ _taskExecution, ts }: ChatMessage, keys: readonly (TaskKey | null | undefined)[] = []) =>
   keys.length > 0 && [_taskExecution, ts].some((key) => key && keys.includes(key));
 
+const beginsTurn = (message?: ChatMessage) => Boolean(message && (message._worksOn?.length || isVisible(message)));
+
 /** The place of the message that began the turn whose reply stands at `replyAt`. */
-export const startOfTurn = (history: readonly ChatMessage[], replyAt: number) =>
-  history.findLastIndex((message, at) => at < replyAt && Boolean(message._worksOn?.length || isVisible(message)));
+export function startOfTurn(history: readonly ChatMessage[], replyAt: number): number {
+  let at = replyAt - 1;
+  // "Continue" asks this for many replies of a long chat, so none may search all of it.
+  while (at >= 0 && !beginsTurn(history[at])) at--;
+  return at;
+}
 
 /** The tasks that this turn worked on. */
 export function tasksOfTurn(history: readonly ChatMessage[], replyAt: number): ChatMessage[] {

@@ -6,7 +6,7 @@ import type { ChatMessage } from '../../conversations/records.ts';
 import type { TaskCards } from './cards.ts';
 import { retire } from './holds.ts';
 import { isVisible } from './kinds.ts';
-import { followsQuestion } from './yes.ts';
+import { followsQuestion } from './replies.ts';
 
 /** An order that comes again on another day may have to do again what the first one did. */
 const SAME_TRY = 12 * HOUR;

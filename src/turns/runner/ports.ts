@@ -60,8 +60,10 @@ export interface RunnerPorts extends OutcomePorts {
   /** False when the board could not be written to the disk. */
   isBoardOnDisk(): boolean;
   cardLines: CardLines;
-  /** Whether a card stands in "Para revisar". */
-  cards: { kbEnRevision(card: KanbanCard): boolean };
+  cards: OutcomePorts['cards'] & {
+    /** Whether a card stands in "Para revisar". */
+    kbEnRevision(card: KanbanCard): boolean;
+  };
   cardClaims: CardClaims;
   /** What a reply may do, row by row: their order is that of the effects. */
   directives: readonly Directive[];

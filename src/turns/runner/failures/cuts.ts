@@ -8,6 +8,7 @@ import { waits } from '../../waits.ts';
 import { hasOpenTask } from '../chat-state.ts';
 import type { Failures, Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
+import { isRefusedRequest } from './kinds.ts';
 import { hiddenNote, noteDone } from './notes.ts';
 import { growingWait, wakeAfter } from './wake.ts';
 
@@ -51,6 +52,7 @@ export function createCuts(
       const { panel } = host;
       const cuts = (panel._cortesExternos ?? 0) + 1;
       panel._cortesExternos = cuts;
+      panel._rechazos = isRefusedRequest(answer.error) ? (panel._rechazos ?? 0) + 1 : 0;
       repairs.bumpRepairs(host.keys().repairs);
       if (!mayGoOn(host)) return false;
 

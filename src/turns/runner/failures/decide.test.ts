@@ -95,6 +95,8 @@ test.each<Row>([
   ['a session that is full', ran(friendlyCliError({ result: PASTE, status: 400 }), SAFE), 'resume'],
   ['a paste that no model can hold', ran(friendlyCliError({ result: PASTE, status: 400 }), SAFE), 'tell', AGAIN],
   ['one that work has filled again', ran(PASTE, ACTED), 'resume', AGAIN],
+  ['one that work fills each time', ran(PASTE, ACTED), 'tellUnsafe', { _cortesExternos: 3, _rechazos: 3 }],
+  ['one that work has filled after other cuts', ran(PASTE, ACTED), 'resume', { _cortesExternos: 9 }],
   [
     'the same on Codex',
     ran(codexErrMsg("Codex ran out of room in the model's context window.", false), SAFE),

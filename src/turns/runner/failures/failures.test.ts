@@ -86,6 +86,16 @@ test.each<[event: string, happen: (turn: Failed) => unknown, next: string | unde
   expect(tasks.slice(1).map((task) => task?.content)).toEqual(next ? [next] : []);
 });
 
+test('a request that is refused each time ends after three more tries, with its reason, whatever cut it before', async () => {
+  const { asked, clock, shown } = await failedTurn('El sistema cortó el proceso', KILLED);
+  const errors = [...Array(5).fill('El sistema cortó el proceso'), ...Array(9).fill('Prompt is too long')];
+  for (const error of errors) {
+    await clock.advance(300_000);
+    await asked.at(-1)?.fail(error, KILLED);
+  }
+  expect([asked.length, shown().at(-1)]).toEqual([10, expect.stringMatching(/^⚠ Prompt is too long — .*Reenvía/)]);
+});
+
 test('a stopped chat counts a cut, and does not go on', async () => {
   const { runner, host, panel, around } = await failedTurn('¿Qué?', { needsUser: true });
   runner.stops.markUserStopped(host);

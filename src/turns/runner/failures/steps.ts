@@ -5,7 +5,7 @@ import type { ChatHost } from '../../../conversations/live/host.ts';
 import { _esAviso } from '../../../conversations/message-kinds.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
 import { tasksOfTurn } from '../../../outcome/tasks/kinds.ts';
-import { isReply } from '../../../outcome/tasks/yes.ts';
+import { isReply } from '../../../outcome/tasks/replies.ts';
 import { avisoAccionesHechas } from '../../../outcome/terminal.ts';
 import type { ChatTurn } from '../../../outcome/turn.ts';
 import type { FailedTurn } from '../../records.ts';

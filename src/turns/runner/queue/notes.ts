@@ -3,7 +3,7 @@ import type { CardBoard } from '../../../board/card-board.ts';
 import { dispText } from '../../../conversations/message-kinds.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
 import { textoPintable } from '../../../outcome/paintable.ts';
-import { isReply, replyBefore } from '../../../outcome/tasks/yes.ts';
+import { isReply, replyBefore } from '../../../outcome/tasks/replies.ts';
 import { correctionOf } from './correction.ts';
 
 /** How much of a reply's end is quoted: what it asks stands there. */
@@ -14,7 +14,7 @@ const SHOWS_LAST = 'It shows your last reply.';
 const SHOWS_NOTHING = 'It may show none of your replies, so the message answers none.';
 const shows = (end: string) => `The last reply that it shows ends in «${end}», and the message answers no other.`;
 const ALONE = 'What he has stopped above waits for his "continúa": do only what the message says.';
-const TAKES_UP = 'The next message is for what the user had stopped, and not for what was said since.';
+const TAKES_UP = 'The next message is for what was stopped or has failed above, and not for what was said since.';
 
 function shownOn(message: ChatMessage, history: readonly ChatMessage[]): string {
   const reply = replyBefore(message, history);

@@ -139,6 +139,21 @@ test('what waits so begins when its user picks it, as a task of its own, and the
   expect([chat.panel._turnTaskUsers?.length, chat.panel._nextTry]).toEqual([1, null]);
 });
 
+test.each<[what: string, end: (opened: Opened) => unknown]>([
+  ['behind a failure', fail],
+  ['behind a stop', stop],
+])('what waits %s begins when its user sends it again, and is done once', async (_what, end) => {
+  const opened = await twoSteps();
+  const { chat, asked, clock, write } = opened;
+  await end(opened);
+  await clock.advance(SECONDS);
+  await write(chat, SECOND);
+  expect(chat.panel.queue).toEqual([]);
+  await asked[1]?.answer('Borrada.\n@@ZUV:summary:Borrada@@', ACTED);
+  await clock.advance(HOUR);
+  expect(orders(opened)).toEqual([FIRST, SECOND]);
+});
+
 test.each(['while it works', 'after it'])(
   "what rested in the queue while a card went on lets the user's next word go first: %s",
   async (when) => {

@@ -73,8 +73,8 @@ export function sortWaiting(
 }
 
 /**
- * Whether the user's "continúa" takes up something unfinished now. It passes over what he had stopped before he went on
- * to something else, and right after a question it is a yes to that.
+ * Whether the user's "continúa" takes up something unfinished now. Right behind a question or finished work it is a word
+ * on that, and it passes over what he had stopped before he went on to something else.
  */
 export function canContinue(host: ChatHost, { tasks }: Pick<Parts, 'tasks'>): boolean {
   const history: ChatMessage[] = [...host.history(), { role: 'user', content: 'continúa' }];

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { memoryBoard, openRunner } from '../../../../test/runner.ts';
 import { card } from '../../../../test/tasks.ts';
 import { MINUTE } from '../../../base/durations.ts';
@@ -52,6 +52,23 @@ test('a message is stored, and the composer empty, before anything waits', () =>
     content: expect.stringMatching(/^borrador\n\n\[The user attached .*\n- \/copias\/a\.png]$/),
   });
   expect([chat.composer, chat.panel.busy, toasts]).toEqual([{ text: '', attachments: [] }, true, []]);
+});
+
+test('a chat is saved once with a new message and its task, which then leaves the queue', async () => {
+  const { chat, queue, clock } = open();
+  const saved = vi.spyOn(chat.disk.chats, 'set');
+  await queue.sendMessage(chat.host);
+  await clock.advance(0);
+  expect([saved.mock.calls.length, chat.panel.queue]).toEqual([1, []]);
+});
+
+test('a message leaves the queue also when a stop has changed its task during that save', async () => {
+  const { chat, queue, clock } = open();
+  const { saveProven } = chat.host;
+  chat.host.saveProven = async (proof) => (await saveProven(proof)) && !proof.tasks;
+  await queue.sendMessage(chat.host);
+  await clock.advance(0);
+  expect(chat.panel.queue).toEqual([]);
 });
 
 test('whoever writes to agents that stand still after a crash of the server is told what they wait for', async () => {

@@ -4,6 +4,7 @@ import { unjudged } from '../../../../test/unjudged.ts';
 import { sha256OfText } from '../../../base/sha256.ts';
 import type { KanbanCard } from '../../../board/records.ts';
 import type { CardCompletion } from '../../../outcome/completion.ts';
+import { notCarriedOut } from '../../../outcome/directives/outcomes.ts';
 import type { DoneLine, ReplyOutcome, ReplyTurn, Verdict } from '../../../outcome/reply-outcome.ts';
 import { PLAN_LARGO } from '../../../plans/index.ts';
 import type { RanTurn } from '../../records.ts';
@@ -56,7 +57,7 @@ test('what nobody carries out is neither shown nor stored, and the agent hears o
   runner.checkpoints.settleDirectiveIntent = async (_turn, done) => settled.push(done) > 0;
   await reply('Guardada\n@@ZUV:vault_set:c2VjcmV0@@\n@@ZUV:summary:Hecho@@');
   expect(JSON.stringify([stored(), seen, settled])).not.toContain('c2VjcmV0');
-  expect(settled).toEqual([['⚠ vault_set: this could not be carried out']]);
+  expect(settled).toEqual([[notCarriedOut('vault_set')]]);
   expect(stored().at(-1)?.content).toBe('Guardada');
 });
 

@@ -3,6 +3,7 @@ import { openRunner } from '../../../../test/runner.ts';
 import { MINUTE } from '../../../base/durations.ts';
 import type { ChatHost } from '../../../conversations/live/host.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
+import { toldAsFailed } from '../../../outcome/line-text.ts';
 import { PLAN_LARGO } from '../../../plans/index.ts';
 import type { RanTurn } from '../../records.ts';
 
@@ -68,7 +69,7 @@ test.each<[what: string, reply: string, did: Partial<RanTurn>, line: Partial<Cha
   const told = chat.panel.history.filter(({ appActions }) => appActions?.length);
   expect([opened.asked.length, told]).toEqual([
     1,
-    [expect.objectContaining({ ...line, appActions: [`⚠ ${REFUSED}`] })],
+    [expect.objectContaining({ ...line, appActions: toldAsFailed([REFUSED]) })],
   ]);
 });
 
@@ -81,6 +82,6 @@ test('a refused call proves nothing, and the agent that is sent back hears of it
   expect(opened.asked).toHaveLength(3);
   expect(opened.asked[1]?.request.messages?.at(-1)?.content).toContain('Recorded action outcomes this turn: ⚠ Editing');
   expect(chat.panel.history.findLast(({ role }) => role === 'assistant')).toMatchObject({
-    appActions: ['⚠ Editing parser.ts'],
+    appActions: toldAsFailed(notDone),
   });
 });

@@ -1,6 +1,7 @@
 // What becomes of an answer that is no failure.
 import { STOPPED_BY_USER } from '../../../chat/endings.ts';
 import { withoutCopies } from '../../../outcome/copies.ts';
+import { askedAgain } from '../../../outcome/pauses/asked-back.ts';
 import { request } from '../../../outcome/user-waits.ts';
 import type { Parts, Replies } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
@@ -31,6 +32,7 @@ export function createReplies(ports: RunnerPorts, parts: Parts): Replies {
       }
       if (!turn.owns()) return 'over';
       turn.host.panel._sentBack = null;
+      answer.text = askedAgain(answer.text, turn.host);
       if (request(answer.text).length > 0) {
         const kept = await keepCredentials(turn, answer);
         if (!kept) return 'over';

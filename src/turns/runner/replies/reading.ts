@@ -98,7 +98,7 @@ export function createReading(
     const isReported = () => hasRealContent(outcome.completedTaskOutput('', host, given.text));
     const hasWords = hasRealContent(given.text) || isReported();
     const answer = hasWords ? given : { ...given, text: withSummary(given.text) };
-    host.panel._cortesExternos = 0;
+    Object.assign(host.panel, { _cortesExternos: 0, _rechazos: 0 });
     const turn = openReply(begun, answer);
     if (!(await checkpoints.preserveDirectiveIntent(turn, answer.text, answer)) || !owns()) return undefined;
 

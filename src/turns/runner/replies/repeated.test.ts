@@ -6,6 +6,7 @@ import { openRunner, restart } from '../../../../test/runner.ts';
 import { MINUTE } from '../../../base/durations.ts';
 import { encodedDirective, fieldsOf } from '../../../outcome/directives/directive.ts';
 import { brokenOff } from '../../../outcome/directives/outcomes.ts';
+import { toldAsFailed } from '../../../outcome/line-text.ts';
 import type { RanTurn } from '../../records.ts';
 
 const TASK = 'Guarda mi clave de la web';
@@ -98,7 +99,7 @@ test('of two equal ones in a reply both run, and one that succeeded is enough', 
 test.each<[what: string, first: () => string, answer: Partial<RanTurn>, told: string[]]>([
   ['failed', () => LOCKED, {}, [LOCKED]],
   ['broke off', gone, {}, [brokenOff('vault_set')]],
-  ['was refused', () => KEPT, { notDone: ['Running: cp', 'Running: ls'] }, ['⚠ Running: cp']],
+  ['was refused', () => KEPT, { notDone: ['Running: cp', 'Running: ls'] }, toldAsFailed(['Running: cp'])],
 ])('what %s in a reply that the user never saw is told below the next one', async (_what, first, answer, told) => {
   const { asked, clock, talk, write } = open(first);
   await write(talk, TASK);

@@ -1,7 +1,7 @@
 // What the replies that were sent back have left undone. The user has not seen them, and the last one may sound as if all
 // were well.
 import { isPerhapsDone } from '../../../outcome/checkpoint/replays.ts';
-import { MAY_BE_DONE } from '../../../outcome/directives/outcomes.ts';
+import { mayBeDone } from '../../../outcome/directives/outcomes.ts';
 import { hasFailed, toldAsFailed } from '../../../outcome/line-text.ts';
 import type { Reply } from './reply.ts';
 
@@ -23,6 +23,6 @@ export function unseenFailures({ host: { panel, history }, actions, repeats }: R
   const known = new Set([...actions, ...told(false), ...replaced, ...toldAsFailed(ran)]);
   const isDoubtTold = repeats.some(isPerhapsDone);
   return [...new Set(told(true))].filter(
-    (one) => hasFailed(one) && !known.has(one) && !(isDoubtTold && one.endsWith(MAY_BE_DONE)),
+    (one) => hasFailed(one) && !known.has(one) && !(isDoubtTold && mayBeDone(one)),
   );
 }

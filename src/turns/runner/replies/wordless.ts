@@ -5,7 +5,7 @@ import type { ChatMessage } from '../../../conversations/records.ts';
 import type { TurnCompletion } from '../../../outcome/completion.ts';
 import { claimsOf } from '../../../outcome/counting/claims.ts';
 import { directiveNames } from '../../../outcome/directive-names.ts';
-import { MAY_BE_DONE } from '../../../outcome/directives/outcomes.ts';
+import { mayBeDone } from '../../../outcome/directives/outcomes.ts';
 import { readsOn } from '../../../outcome/directives/read-agent.ts';
 import { hasFailed, isUnconfirmed } from '../../../outcome/line-text.ts';
 import { summariesIn } from '../../../outcome/lines/summary.ts';
@@ -40,7 +40,7 @@ export function withSummary(text: string): string {
 }
 
 /** Whether what is told of a directive rules out that it had an effect. */
-export const hadNoEffect = (told: string) => hasFailed(told) && !told.endsWith(MAY_BE_DONE) && !isUnconfirmed(told);
+export const hadNoEffect = (told: string) => hasFailed(told) && !mayBeDone(told) && !isUnconfirmed(told);
 
 /** Whether a reply that says nothing, or a try before it, may have done something for its tasks. */
 export function mayHaveDone({ host, answer }: Pick<ReplyTurn, 'host' | 'answer'>, told: readonly string[]): boolean {
