@@ -14,6 +14,9 @@ export function directive(name: string, argument: unknown): string {
   return `\n@@ZUV:${name}:${Buffer.from(text).toString('base64')}@@`;
 }
 
+/** An action without what its user reads of it. */
+export const forAgent = (action: string) => action.replace(/\tEl usuario lee: .*$/s, '');
+
 /**
  * Agents of one workspace, over the whole runner: what one of them orders, the others get. Each is called as its chat.
  * `scripted` replaces members of the world.
@@ -24,7 +27,7 @@ export function openAgents(scripted: Partial<AgentWorld> = {}, ports: Scripted =
   const titleOf = ({ panel }: ChatHost) => titles.get(panel) ?? panel.convId ?? '';
   /** What was done to panels. */
   const done: string[] = [];
-  /** What the directives of each reply did. */
+  /** What the directives of each reply did, as its agent is told of it. */
   const told: (readonly string[])[] = [];
 
   const inView = () => agents.filter((host) => host.isCurrent());
@@ -79,7 +82,7 @@ export function openAgents(scripted: Partial<AgentWorld> = {}, ports: Scripted =
     outcome: {
       ...unjudged,
       verifyTurn(text, evidence, ...rest) {
-        told.push(evidence.appActions);
+        told.push(evidence.appActions.map(forAgent));
         return unjudged.verifyTurn(text, evidence, ...rest);
       },
     },

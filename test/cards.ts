@@ -73,7 +73,11 @@ export function openCards(
       ...runner,
       storage,
       board,
-      cards: { kbEnRevision: ({ column }) => column === 'review' },
+      cards: {
+        kbEnRevision: ({ column }) => column === 'review',
+        kbCardWorking: (card) => parts.owners.kbCardWorking(card),
+        kbStopCard: (...given) => parts.stops.kbStopCard(...given),
+      },
       cardClaims: createClaims(boardPorts),
       cardLines: {
         kbConfirmaLineaDeTarjetas,

@@ -23,7 +23,7 @@ const orders = createAgentDirectives({
   hasPlace: () => false,
   chats: () => [{ id: 'x', title: 'Nóminas' }],
   newestMessages: async () => [{ role: 'assistant', content: 'Eva cobra 1200' }],
-  agentsOf: () => ({ refusal: 'there is no workspace “web”' }),
+  agentsOf: () => ({ refusal: 'there is no workspace “web”', told: 'no hay ningún espacio “web”.' }),
 } as unknown as AgentWorld);
 
 /** What outlives a page. */

@@ -117,7 +117,7 @@ export function openRunner({ outcome = unjudged, ...ports }: Scripted = {}, cloc
       kbLineasPendientes() {},
     },
     newcomers: { add() {}, isKnown: () => true },
-    cards: { kbEnRevision: ({ column }) => column === 'review' },
+    cards: { kbEnRevision: ({ column }) => column === 'review', kbCardWorking: () => false, kbStopCard() {} },
     directives: [],
     rules: { active: () => [], tail: () => '' },
     cardClaims: { kbReclamaHechas() {}, kbCierreSiTarjetas: () => '' },

@@ -5,6 +5,8 @@ import { startHeadless } from '../../test/headless.ts';
 import { createWorld } from '../../test/world.ts';
 import { chainDedupeDirectives, REPEATABLE } from '../outcome/chain.ts';
 import { REPORTS } from '../outcome/directive-names.ts';
+import { actOf } from '../outcome/directives/refusals.ts';
+import { warningsIn } from '../outcome/line-text.ts';
 import type { ReplyTurn } from '../outcome/reply-outcome.ts';
 import { instructionTexts } from '../turns/instructions/index.ts';
 import { directives } from './page/directives.ts';
@@ -42,6 +44,9 @@ test('whatever an agent may order, it does not order by repeating what it has re
   await expect.poll(() => texts().at(-1)).toBe('El README saluda.');
   const told = () => host.history().findLast(({ appActions }) => appActions)?.appActions;
   await expect.poll(told).toEqual(ORDERS.map((name) => expect.stringMatching(`^⚠ ${name}: a copied order`)));
+  // The user reads in his own words what each of them would have done.
+  const acts = warningsIn(told() ?? []).map((warning) => /^⚠ No he podido (.*?): el agente copió/.exec(warning)?.[1]);
+  expect([acts.length, acts.filter((act) => !act || act === actOf('?'))]).toEqual([ORDERS.length, []]);
   expect(context.stores.vault.vaultSurface()).toEqual([]);
 });
 

@@ -41,7 +41,11 @@ test('one answer is enough where it is one, only one of two models acts, and not
   expect(await ask('Usa la API de OpenAI para resumir los correos', says('Resumidos.'))).toEqual(['Resumidos.', 1, 0]);
 
   world.codex.script(says('Me gusta.'));
-  const [opinion] = await ask('Pregunta a ChatGPT qué le parece este texto', says('Claude opina.'));
-  expect(opinion).toMatch(/^Me gusta\./);
-  expect(world.claude.runs('turn').at(-1)?.args).toContain('Read,Grep,Glob');
+  expect(await ask('Pregunta a ChatGPT qué le parece este texto')).toEqual([
+    expect.stringMatching(/^Me gusta\./),
+    0,
+    1,
+  ]);
+  const steps = 'Arregla el fichero a.ts. Que lo revise ChatGPT';
+  expect(await ask(steps, [WORK, ...says(FIXED)])).toEqual([FIXED, 1, 0]);
 });

@@ -35,10 +35,16 @@ async function openAsking(...ids: string[]) {
   return { ...opened, cards, play, say: (text: string) => write(agent('a'), text) };
 }
 
-test.each(['Oferta de enero', 'Adelante'])('"%s" has it go on, and ▶ has nothing done twice', async (words) => {
-  const { cards, order, asked, clock, play, say, toasts } = await openAsking('k1');
+test.each([
+  ['Oferta de enero', 'in its chat'],
+  ['Adelante', 'in its chat'],
+  ['Con «Oferta de enero»', 'through the manager'],
+])('"%s" %s has it go on, and ▶ has nothing done twice', async (words, road) => {
+  const { agent, cards, order, asked, clock, play, runner, say, toasts } = await openAsking('k1');
   const run = cards[0]?.executionId;
-  await say(words);
+  const isOwn = road === 'in its chat';
+  const passOn = () => runner.queue.sendInjectedMessage(agent('a').host, words, { relays: 1, usersWord: clock.now() });
+  await (isOwn ? say(words) : passOn());
   expect([order.progress, order.review]).toEqual([['k1'], []]);
   expect(cards[0]).toMatchObject({ runState: 'running', executionId: run, noAutoRecover: false });
   expect(cards[0]).not.toHaveProperty('revisarMotivo');

@@ -13,6 +13,8 @@ export type MaybeOwners = Iterable<string> | null | undefined;
 export interface DeliverablePart {
   text: string;
   scopes?: MaybeScopes;
+  /** The stored message that holds it; none for the current reply. */
+  unit?: ChatMessage;
 }
 
 interface ComparablePart extends DeliverablePart {
@@ -76,7 +78,7 @@ function unitOf(message: ChatMessage, wanted: Wanted): ComparablePart | undefine
     return undefined;
   if (wanted.scopes && scopes && !covers(wanted.scopes, scopes)) return undefined;
   const text = (message._deliveryChunk || message.content || '').trim();
-  return text ? comparable({ text, scopes: scopes ?? scopesOfOwners(wanted, owners) }) : undefined;
+  return text ? comparable({ text, scopes: scopes ?? scopesOfOwners(wanted, owners), unit: message }) : undefined;
 }
 
 /** The test whether the current reply takes a unit's place: it contains it, or the unit is a `whole` answer. */

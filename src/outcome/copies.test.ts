@@ -21,8 +21,7 @@ test("a loop's command that may come from a picture takes a yes from where the u
   const sawPicture = [ANY_GATE];
   const { host } = openRunner({ outcome: {} }).chat([{ role: 'user', content: 'Mira la captura', ts: 1 }]);
   const { refused } = withoutCopies(command, host, sawPicture);
-  const appActions = refused.map((why) => `⚠ ${why}`);
-  const asked: ChatMessage = { role: 'assistant', content: '¿Lo vigilo?', ts: 2, appActions };
+  const asked: ChatMessage = { role: 'assistant', content: '¿Lo vigilo?', ts: 2, appActions: refused };
   const isLeft = (yes: Partial<ChatMessage>) => {
     const said: ChatMessage = { role: 'user', content: 'Sí', ts: 3, ...yes };
     const chat = openRunner({ outcome: {} }).chat([...host.history(), asked, said]);

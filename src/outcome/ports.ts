@@ -1,6 +1,7 @@
 import type { Clock } from '../base/clock.ts';
 import type { KeyValueStorage } from '../base/storage.ts';
 import type { CardBoard } from '../board/card-board.ts';
+import type { CardRuns } from '../board/card-runs.ts';
 import type { ChatHost } from '../conversations/live/host.ts';
 import type { ChatMessage } from '../conversations/records.ts';
 import type { Repairs } from './repairs.ts';
@@ -71,6 +72,7 @@ export interface OutcomePorts extends SmallJobs {
   clock: Clock;
   storage: KeyValueStorage;
   board: CardBoard;
+  cards: Pick<CardRuns, 'kbCardWorking' | 'kbStopCard'>;
   rules: RuleBook;
   chats: { all(): ChatHost[] };
   /** A new key for a done line; `chatKey` is the chat's `keys().doneLine`. */

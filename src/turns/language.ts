@@ -20,7 +20,7 @@ export function withoutSentinels(tail = ''): string {
 export function langInstruction(mandate?: string): string {
   return (
     `OUTPUT LANGUAGE: Your default reply language is ${mandate || currentLang}. Do not switch because the user or ` +
-    "the project's files use another one. When the user's latest message explicitly asks for a language, use that " +
-    'one for that reply. Never mention, explain or narrate which language you use.'
+    "the project's files use another one. When one of the user's rules or his latest message explicitly asks for a " +
+    'language, use that one. Never mention, explain or narrate which language you use.'
   );
 }

@@ -12,7 +12,9 @@ import type { Planning } from '../../board/session/ports.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
 import { encodedDirective, fieldsOf, wordsOf } from '../../outcome/directives/directive.ts';
 import { workspaceCalled } from '../../outcome/directives/index.ts';
+import { MAKE_ROOM, type Refusal, refused } from '../../outcome/directives/refusals.ts';
 import { called } from '../../outcome/directives/targets.ts';
+import { toldAs } from '../../outcome/line-text.ts';
 import type { Directive } from '../../outcome/reply-outcome.ts';
 import { t } from '../../ui/strings.ts';
 import type { Workspace } from '../../workspaces/records.ts';
@@ -54,11 +56,7 @@ function wishIn(text: string): Wish | undefined {
   return wish.title || wish.content ? wish : undefined;
 }
 
-interface Home {
-  workspace?: Workspace;
-  /** Why there is none. */
-  refusal?: string;
-}
+type Home = { workspace?: Workspace } | Refusal;
 
 /** The workspace that the agent has named, if it has. `own`: where it works. */
 function namedHome({ workspaceId, workspaceName }: Wish, all: readonly Workspace[], own?: Workspace): Home | undefined {
@@ -69,6 +67,19 @@ function namedHome({ workspaceId, workspaceName }: Wish, all: readonly Workspace
   return own?.name === name ? { workspace: own } : workspaceCalled(all, name);
 }
 
+const NO_AGENT: Refusal = {
+  refusal: 'agent, because that chat is shared, or not there',
+  told: 'agente: ese chat está compartido o ya no está. Elige otro en la tarjeta.',
+};
+
+const NOT_SAVED: Refusal = {
+  refusal: 'the board could not be saved, so the card was not added',
+  told: `el tablero no se pudo guardar. ${MAKE_ROOM}`,
+};
+
+const lackOf = (title: string, forAgent: string, told: string) =>
+  toldAs(`⚠ ${NAME}: ${called(title)} has no ${forAgent}`, `La tarjeta ${called(title)} se ha quedado sin ${told}`);
+
 /** A card's fields, and in `lacks` what of the wish could not be had. */
 function planFor(wish: Wish, planner: ChatHost, { chats, spaces, workspaceOf }: DirectivePorts) {
   const all = spaces.list();
@@ -77,12 +88,13 @@ function planFor(wish: Wish, planner: ChatHost, { chats, spaces, workspaceOf }: 
     .index()
     ?.find(({ id, sharedClone }) => id === wish.agentConvId && !sharedClone && !chats.isShared(id));
   const own = workspaceOf(planner);
-  const { workspace, refusal } = namedHome(wish, all, own) ?? { workspace: (agent && homeOf(agent, all)) ?? own };
+  const home = namedHome(wish, all, own) ?? { workspace: (agent && homeOf(agent, all)) ?? own };
+  const workspace = 'refusal' in home ? undefined : home.workspace;
   const title = beginningOf(wish.title, TITLE_MAX) || t('kbUntitled');
   const lacks = [
-    refusal && `workspace, because ${refusal}`,
-    wish.agentConvId && !agent && 'agent, because that chat is shared, or not there',
-  ].flatMap((what) => (what ? `⚠ kanban_add: ${called(title)} has no ${what}` : []));
+    ...('refusal' in home ? [lackOf(title, `workspace, because ${home.refusal}`, `espacio: ${home.told}`)] : []),
+    ...(wish.agentConvId && !agent ? [lackOf(title, NO_AGENT.refusal, NO_AGENT.told)] : []),
+  ];
   const fields: Partial<KanbanCard> = {
     title,
     content: htmlOfText(wish.content),
@@ -121,7 +133,8 @@ export const addCardDirective = (ports: () => DirectivePorts): Directive =>
       const { addPlanned, board, clock, live } = given;
       const target = kbWriteBoard(live.KB);
       const column = target && columnOrFirst(target, 'waiting');
-      if (!target || column === undefined) return '⚠ kanban_add: there is no board';
+      if (!target || column === undefined)
+        return refused(NAME, { refusal: 'there is no board', told: 'no hay tablero. Ábrelo y crea uno.' });
       const plans = wishes.map((wish) => planFor(wish, host, given));
       const known = addedBeforeCut(host, given);
       const createdAt = host.panel._directiveNote?.ts ?? clock.now();
@@ -136,7 +149,7 @@ export const addCardDirective = (ports: () => DirectivePorts): Directive =>
         }
       });
       board.repaint();
-      if (!isSaved) return '⚠ kanban_add: the board could not be saved, so the card was not added';
+      if (!isSaved) return refused(NAME, NOT_SAVED);
       actions.push(...plans.flatMap(({ lacks }) => lacks));
       return 'added a Kanban card';
     },

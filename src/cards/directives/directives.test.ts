@@ -110,7 +110,7 @@ test('All cards of a reply are on the disk in one write before the agent hears o
   for (const fails of failures) {
     kbSaveSync.mockImplementationOnce(fails as typeof kbSaveSync);
     const told = await plan([{ title: 'p3' }, { title: 'p4' }]);
-    expect(told).toEqual(Array(2).fill(expect.stringMatching(/^⚠ kanban_add: .* not added$/)));
+    expect(told).toEqual(Array(2).fill(expect.stringMatching(/^⚠ kanban_add: .* not added/)));
     await clock.advance(60_000);
     expect([page.titles(), disk().titles, openPage().titles()]).toEqual(Array(3).fill('mine,p1,p2'));
   }
@@ -142,15 +142,33 @@ test('A directive without words adds nothing, and with the General board a card 
   expect(planned()).toHaveLength(1);
 });
 
-test('The manager is told of the planned cards, and of no others', () => {
+test('The manager is told of the planned cards, and can name the others that are open', () => {
   const KB = kbNormalize(null, manualClock());
   const [board] = KB.boards as [Board];
   const told = () => kanbanContext(KB, { kbText: (html) => html.replace(/<[^>]*>/g, ' ') });
   expect(told()).toMatch(/^\n\n\[KANBAN board: .*@@ZUV:kanban_done:\[cardId\]@@\. The planning column is empty\.\]$/);
-  const cards = { k1: { title: 'Pinta', content: `Rojo<br>${'x'.repeat(200)}`, workspaceName: 'Casa' }, k2: {} };
-  for (const [id, fields] of Object.entries(cards)) {
-    board.cards[id] = newCard(KB, manualClock(), { id, ...fields });
+  const add = (id: string, fields: Partial<KanbanCard>, { cards } = board) => {
+    cards[id] = newCard(KB, manualClock(), { id, ...fields });
+  };
+  add('k1', { title: 'Pinta', content: `Rojo<br>${'x'.repeat(200)}`, workspaceName: 'Casa' });
+  Object.assign(board.cardOrder, { waiting: ['k1'] });
+  const planned = `- [k1] Pinta (prio none, ws Casa): Rojo ${'x'.repeat(155)}]`;
+  expect(told().split('\n').slice(3)).toEqual([planned]);
+
+  add('k2', { title: 'Friega' });
+  add('k3', { title: 'Barre' });
+  Object.assign(board.cardOrder, { progress: ['k2'], done: ['k3'] });
+  const second = { ...structuredClone(board), id: 'b2', cards: {}, cardOrder: { review: ['k4'] } };
+  KB.boards.push(second);
+  add('k4', { title: 'Plancha' }, second);
+  for (const activeId of [board.id, KB_ALL_ID]) {
+    KB.activeId = activeId;
+    const lines = told().split('\n');
+    expect(lines[2]).toMatch(/ The other open cards \(all of them\)\. Only the user's word closes one/);
+    expect([lines.slice(3, 5), lines.slice(6)]).toEqual([['- [k2] Friega', '- [k4] Plancha'], [planned]]);
   }
-  Object.assign(board.cardOrder, { waiting: ['k1'], progress: ['k2'] });
-  expect(told().split('\n').slice(3)).toEqual([`- [k1] Pinta (prio none, ws Casa): Rojo ${'x'.repeat(155)}]`]);
+
+  for (let at = 0; at < 200; at++) add(`n${at}`, { title: 'Ordena', column: 'progress', updatedAt: 1e15 + at });
+  const lines = told().split('\n');
+  expect([lines[2]?.includes('(the latest 50 of 202)'), lines[3], lines.length]).toEqual([true, '- [n199] Ordena', 55]);
 });

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { openCards } from '../../../test/cards.ts';
 import { card } from '../../../test/tasks.ts';
-import { MINUTE } from '../../base/durations.ts';
+import { HOUR, MINUTE } from '../../base/durations.ts';
 import type { CardPhase, KanbanCard } from '../../board/records.ts';
 import type { LiveChat } from '../../conversations/live/chat.ts';
 import type { FrozenCard } from '../../conversations/live/outcome.ts';
@@ -105,14 +105,23 @@ test.each<[what: string, Partial<KanbanCard>, Partial<LiveChat>, phase: string]>
   ['whose agent was stopped', {}, { _userStopped: 1 }, 'espera parado'],
   ['that rests briefly', { nudgeAfter: 4 * MINUTE }, {}, 'cola'],
   ['that rests for long', { nudgeAfter: 6 * MINUTE }, {}, 'espera descanso'],
+  ['whose agent waits for a limit', {}, { _waitingTokens: true, _tokenResetAt: HOUR }, 'espera descanso'],
+  ['whose agent has waited for one', {}, { _waitingTokens: false, _tokenResetAt: HOUR }, 'cola'],
+  [
+    'whose agent was stopped as it waited',
+    {},
+    { _waitingTokens: true, _tokenResetAt: HOUR, _userStopped: 1 },
+    'espera parado',
+  ],
 ])('A card %s: its phase', (_what, more, panel, phase) => {
   const card = cardOf('c1', more);
   const { parts, agent, clock } = openCards([card], { agents: { a: [] } });
   if (card.nudgeAfter) card.nudgeAfter += clock.now();
   Object.assign(agent('a').panel, panel);
+  if (panel._tokenResetAt) agent('a').panel._tokenResetAt = clock.now() + panel._tokenResetAt;
   const { fase, motivo, hasta }: CardPhase = parts.owners.kbCardFase(card);
   expect(`${fase} ${motivo}`.trim()).toBe(phase);
-  expect(hasta).toBe(motivo === 'descanso' ? card.nudgeAfter : 0);
+  expect(hasta).toBe(motivo === 'descanso' ? (card.nudgeAfter ?? agent('a').panel._tokenResetAt) : 0);
 });
 
 test.each<[what: string, history: ChatMessage[]]>([

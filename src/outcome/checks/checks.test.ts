@@ -17,6 +17,7 @@ function checksOf(rules: readonly string[], verdict: string | null = null) {
     clock: manualClock(),
     storage: memoryStorage(),
     board: memoryBoard(),
+    cards: { kbCardWorking: () => false, kbStopCard() {} },
     rules: { active: (owners) => owners ?? rules, tail: () => '' },
     chats: { all: () => [] },
     nuevaClaveLinea: () => '',

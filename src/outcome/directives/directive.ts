@@ -5,6 +5,7 @@ import { type Fields, parseJson, recordOf } from '../../base/json.ts';
 import type { Directive, ReplyTurn } from '../reply-outcome.ts';
 import { replaceOutsideCode } from '../visible.ts';
 import { brokenOff, noteOutcome } from './outcomes.ts';
+import { refused } from './refusals.ts';
 
 interface Written<Argument> {
   name: string;
@@ -97,7 +98,10 @@ export function encodedDirective<Argument>(
       }
       const tooMany = taken.slice(max);
       if (tooMany.length > 0) {
-        const told = `⚠ ${name}: ${tooMany.length} left out, because a reply may have ${max} of them`;
+        const told = refused(name, {
+          refusal: `${tooMany.length} left out, because a reply may have ${max} of them`,
+          told: `en cada respuesta caben ${max}, y sobraban ${tooMany.length}. Pídeme el resto.`,
+        });
         for (const { identity } of tooMany) noteOutcome(turn, identity, told);
         turn.actions.push(told);
       }

@@ -8,6 +8,7 @@ import { newAgent, route, sendToAgent } from './messages.ts';
 import { noteOutcome } from './outcomes.ts';
 import { closePanel, openPanels } from './panels.ts';
 import { readAgent } from './read-agent.ts';
+import { refused } from './refusals.ts';
 import type { AgentWorld } from './world.ts';
 
 export { workspaceCalled } from './workspaces.ts';
@@ -22,7 +23,10 @@ const renameChat = (world: AgentWorld): Directive =>
     carryOut: (title, { host }) =>
       world.renameChat(host, title)
         ? `renamed chat to “${title}”`
-        : '⚠ rename_chat: this chat has no name of its own yet',
+        : refused('rename_chat', {
+            refusal: 'this chat has no name of its own yet',
+            told: 'aún no está guardado. Pídemelo otra vez.',
+          }),
   });
 
 const sleepWhenIdle = (world: AgentWorld): Directive => ({

@@ -7,6 +7,7 @@ import type { Directive } from '../reply-outcome.ts';
 import { isVisible } from '../tasks/kinds.ts';
 import { replaceOutsideCode } from '../visible.ts';
 import { noteOutcome } from './outcomes.ts';
+import { type Refusal, refused } from './refusals.ts';
 import type { AgentWorld } from './world.ts';
 
 const OPENED_MAX = 8;
@@ -65,9 +66,18 @@ export function closePanel(world: AgentWorld): Directive {
     else if (!lastIsUnanswered(host.history()) && !world.isUserStopped(host)) world.closePanel(host);
   }
 
-  function obstacleTo(host: ChatHost): string | undefined {
-    if (isInUse(host)) return 'there are words in it that wait for their turn';
-    return world.canClose(host) ? undefined : 'it is the last one here, or out of view';
+  function obstacleTo(host: ChatHost): Refusal | undefined {
+    if (isInUse(host)) {
+      return {
+        refusal: 'there are words in it that wait for their turn',
+        told: 'hay algo escrito que aún no se ha contestado. Ciérralo tú si no te hace falta.',
+      };
+    }
+    if (world.canClose(host)) return undefined;
+    return {
+      refusal: 'it is the last one here, or out of view',
+      told: 'es el último de su espacio, o no lo tienes delante. Ciérralo tú cuando haya otro.',
+    };
   }
 
   return {
@@ -77,7 +87,7 @@ export function closePanel(world: AgentWorld): Directive {
       const rest = replaceOutsideCode(text, /@@ZUV:close_panel@@/gi, (written) => (hasSign(written) ? '' : written));
       if (rest === text) return text;
       const obstacle = obstacleTo(host);
-      const told = obstacle ? `⚠ this panel stays open: ${obstacle}` : 'closed this panel';
+      const told = obstacle ? refused('close_panel', obstacle, 'this panel stays open') : 'closed this panel';
       noteOutcome(turn, _dirSig('close_panel'), told);
       turn.actions.push(told);
       if (obstacle) return rest;

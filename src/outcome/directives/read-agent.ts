@@ -8,12 +8,14 @@ import { sha256OfText } from '../../base/sha256.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
 import { plain } from '../../plans/objective/letters.ts';
+import { toldAs } from '../line-text.ts';
 import { sinMarcas } from '../marks.ts';
 import { relaysOf } from '../relays.ts';
 import type { Directive, ReplyTurn } from '../reply-outcome.ts';
 import { isVisible } from '../tasks/kinds.ts';
 import { chatMeant } from './agents.ts';
 import { encodedDirective, fieldsOf, saidIn } from './directive.ts';
+import { MAKE_ROOM, refused } from './refusals.ts';
 import { called, isCalled } from './targets.ts';
 import { leaveInQueue, messageOf } from './waiting.ts';
 import type { AgentWorld } from './world.ts';
@@ -28,9 +30,17 @@ const CHATS_MAX = 3;
  * The most notes since a word of the user. One that looks again and again whether another agent is done would never end.
  */
 const NOTES_MAX = 50;
-const TOO_MANY = `⚠ read_agent: this needs a word of the user, after reading ${NOTES_MAX} times in a row`;
+const TOO_MANY = refused('read_agent', {
+  refusal: `this needs a word of the user, after reading ${NOTES_MAX} times in a row`,
+  told: `van ${NOTES_MAX} seguidos sin una palabra tuya. Escribe «continúa» para que siga.`,
+});
 /** How many messages are read first. That is enough of almost every chat, and a whole one may have megabytes. */
 const FIRST_LOOK = 200;
+
+const NOT_STORED = {
+  refusal: 'the note could not be stored',
+  told: `no se pudo guardar lo leído. ${MAKE_ROOM}`,
+};
 
 const quoted = (title: string) => `«${title}»`;
 
@@ -137,20 +147,24 @@ export function readAgent(world: AgentWorld): Directive {
     if ('refusal' in meant) {
       const titles = world.chats().map(({ title }) => title);
       return titles.some((title) => isCalled(title, chat))
-        ? { note: `[${APP_NAME}] ${meant.refusal}.`, told: `⚠ read_agent: ${meant.refusal}` }
-        : { note: unknownChatNote(chat, titles), told: `⚠ read_agent: no chat is called ${called(chat)}` };
+        ? { note: `[${APP_NAME}] ${meant.refusal}.`, told: refused('read_agent', meant) }
+        : {
+            note: unknownChatNote(chat, titles),
+            told: refused('read_agent', { ...meant, refusal: `no chat is called ${called(chat)}` }),
+          };
     }
     const found = meant.one;
     if (found.id === host.keys().turn) return { note: OWN_CHAT_NOTE };
     const excerpts = await attemptAsync(() => excerptsFrom(found.id));
     if (!excerpts) {
-      const failure = `${called(found.title)} could not be read`;
-      return { note: `[${APP_NAME}] ${failure}.`, told: `⚠ read_agent: ${failure}` };
+      const refusal = `${called(found.title)} could not be read`;
+      const told = `${called(found.title)} no se deja leer ahora. Pídemelo otra vez.`;
+      return { note: `[${APP_NAME}] ${refusal}.`, told: refused('read_agent', { refusal, told }) };
     }
     const told =
       excerpts.length > 0
         ? `leyó el contexto de ${called(found.title)}`
-        : `⚠ ${called(found.title)} has nothing to read`;
+        : toldAs(`⚠ ${called(found.title)} has nothing to read`, `${called(found.title)} aún no tiene nada que leer.`);
     return { note: contextNote(found.title, excerpts, question), told };
   }
 
@@ -171,9 +185,7 @@ export function readAgent(world: AgentWorld): Directive {
       if (!isNew) return told;
       // No directive that stands in what it quotes may act when the agent repeats it. The user has ordered nothing here.
       const message = { ...messageOf(id, sinMarcas(note), world.clock, relaysOf(turn.host)), _hidden: true };
-      return leaveInQueue(turn.host, message, placeOfNote(turn.host))
-        ? told
-        : '⚠ read_agent: the note could not be stored';
+      return leaveInQueue(turn.host, message, placeOfNote(turn.host)) ? told : refused('read_agent', NOT_STORED);
     },
   });
 }

@@ -1,6 +1,7 @@
 // Whom or what an agent means by a name.
 import { beginningOf } from '../../base/prose.ts';
 import { plain } from '../../plans/objective/letters.ts';
+import type { Refusal } from './refusals.ts';
 
 const SHOWN_MAX = 80;
 /** How many choices a refusal names, and at what length. There may be thousands. */
@@ -21,6 +22,8 @@ export const isCalled = (name: string, wished: string) => plainName(name) === pl
 export interface Kind<One> {
   /** What a refusal calls one, and several. */
   words: [one: string, several: string];
+  /** The same for the user. */
+  inSpanish: [none: string, several: string];
   nameOf(one: One): string;
   /** What tells one from another of the same name, such as its folder, and what a refusal calls that. */
   mark: string;
@@ -30,7 +33,7 @@ export interface Kind<One> {
   hasMark(one: One, wished: string): boolean;
 }
 
-export type Meant<One> = { one: One } | { refusal: string };
+export type Meant<One> = { one: One } | Refusal;
 
 function listOf<One>(all: readonly One[], nameOf: (one: One) => string): string {
   return beginningOf(
@@ -47,7 +50,7 @@ function listOf<One>(all: readonly One[], nameOf: (one: One) => string): string 
  * to one that is written so. Which of several is meant is never guessed.
  */
 export function meant<One>(all: readonly One[], wished: string, kind: Kind<One>): Meant<One> {
-  const { words, nameOf, mark, markOf, hasMark } = kind;
+  const { words, inSpanish, nameOf, mark, markOf, hasMark } = kind;
   const name = plainName(wished);
   // Agents may copy the sign that there is more along.
   const beginning = plainName(wished.replace(/…\s*$/, ''));
@@ -61,9 +64,15 @@ export function meant<One>(all: readonly One[], wished: string, kind: Kind<One>)
   const [one, ...others] = found;
   if (one === undefined) {
     const names = listOf([...new Set(all.map(nameOf))], (one) => one);
-    return { refusal: `there is no ${words[0]} ${called(wished)}${names && `, only ${names}`}` };
+    return {
+      refusal: `there is no ${words[0]} ${called(wished)}${names && `, only ${names}`}`,
+      told: `no hay ${inSpanish[0]} ${called(wished)}. Dime su nombre tal como está.`,
+    };
   }
   if (others.length === 0) return { one };
   const marks = markOf ? `, ${listOf(found, markOf)}` : '';
-  return { refusal: `several ${words[1]} are called ${called(wished)}: name one by its ${mark}${marks}` };
+  return {
+    refusal: `several ${words[1]} are called ${called(wished)}: name one by its ${mark}${marks}`,
+    told: `hay varios ${inSpanish[1]} ${called(wished)}. Dime cuál de ellos.`,
+  };
 }

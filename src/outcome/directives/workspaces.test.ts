@@ -40,5 +40,5 @@ test.each([
   ['eb', `there is no workspace “eb”, only “General”, “web”, “${DESIGN}”, “tienda”, “Tienda”`],
   ['  ', `there is no workspace “”, only “General”, “web”, “${DESIGN}”, “tienda”, “Tienda”`],
 ])('"%s" means no single workspace, and the choices are told', (wished, refusal) => {
-  expect(workspaceCalled(WORKSPACES, wished)).toEqual({ refusal });
+  expect(workspaceCalled(WORKSPACES, wished)).toMatchObject({ refusal });
 });

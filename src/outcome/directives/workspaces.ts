@@ -1,16 +1,18 @@
 // Which workspace an agent means. It writes the name, or the folder where several have that name.
 import { plain } from '../../plans/objective/letters.ts';
 import type { Workspace } from '../../workspaces/records.ts';
+import type { Refusal } from './refusals.ts';
 import { type Kind, meant } from './targets.ts';
 
 type Named = Pick<Workspace, 'name' | 'folder'>;
 
-export type CalledWorkspace<One extends Named> = { workspace: One } | { refusal: string };
+export type CalledWorkspace<One extends Named> = { workspace: One } | Refusal;
 
 const pathOf = (folder: string) => plain(folder.trim()).replace(/\\/g, '/').replace(/\/+$/, '');
 
 const KIND: Kind<Named> = {
   words: ['workspace', 'workspaces'],
+  inSpanish: ['ningún espacio', 'espacios'],
   nameOf: ({ name }) => name,
   mark: 'folder',
   markOf: ({ name, folder }) => folder ?? name,

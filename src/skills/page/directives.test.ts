@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { forAgent } from '../../../test/agent-world.ts';
 import type { Answer } from '../../base/answer.ts';
 import type { ReplyTurn } from '../../outcome/reply-outcome.ts';
 import { skillDirectives } from './directives.ts';
@@ -23,7 +24,7 @@ async function say(text: string, answer: () => Answer = () => ({ ok: true })) {
   const actions: string[] = [];
   let left = text;
   for (const { run } of skillDirectives) left = await run(left, { actions, owns: () => true } as unknown as ReplyTurn);
-  return { left, calls, actions };
+  return { left, calls, actions: actions.map(forAgent) };
 }
 
 test('skills are deleted before their categories change, and moving one does nothing', async () => {

@@ -1,5 +1,7 @@
 import { type Answer, attempt, messageOf } from '../../base/answer.ts';
 import { encodedDirective, fieldsOf, saidIn, wordsOf } from '../../outcome/directives/directive.ts';
+import { refused } from '../../outcome/directives/refusals.ts';
+import { called } from '../../outcome/directives/targets.ts';
 import type { Directive } from '../../outcome/reply-outcome.ts';
 import { outside } from './outside.ts';
 import { repaintSkills } from './view/index.ts';
@@ -10,6 +12,7 @@ interface Change {
 }
 
 const GLOBAL = 'global';
+const LOCKED = 'no está, o su carpeta no se deja cambiar. Mírala en Skills, y pídemelo otra vez.';
 
 /** What a directive would change of a skill. There is one skills folder for all workspaces. */
 function changeIn(text: string): Change | undefined {
@@ -31,7 +34,8 @@ const changeDirective = (
       // Carried out, whatever fails at showing it.
       attempt(repaintSkills);
       if (answer.ok) return labelOf(change);
-      return `⚠ skill operation failed: ${labelOf(change)}${answer.error && ` (${answer.error})`}`;
+      const refusal = `${labelOf(change)}${answer.error && ` (${answer.error})`}`;
+      return refused(name, { refusal, told: LOCKED }, 'skill operation failed', called(change.name));
     },
   });
 

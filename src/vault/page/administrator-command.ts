@@ -3,7 +3,8 @@ import { attempt, messageOf } from '../../base/answer.ts';
 import { textOf } from '../../base/json.ts';
 import type { PageContext } from '../../bridge/page/index.ts';
 import { encodedDirective, fieldsOf } from '../../outcome/directives/directive.ts';
-import { MAY_BE_DONE } from '../../outcome/directives/outcomes.ts';
+import { doneInDoubt } from '../../outcome/directives/outcomes.ts';
+import { toldAs } from '../../outcome/line-text.ts';
 import { marcasFuera } from '../../outcome/marks.ts';
 import type { Directive, ReplyTurn } from '../../outcome/reply-outcome.ts';
 import type { PrivilegedOutcome, PrivilegedRequest } from '../channels.ts';
@@ -13,11 +14,20 @@ const OUTPUT_MAX = 4000;
 const MODES = ['prompt', 'unattended', 'auto'] as const;
 
 const AT_WORK = 'Orden de administrador en marcha';
-const FAILED = '⚠ administrator command failed';
+const FAILED = 'administrator command failed';
+const NO_COMMAND = 'La orden de administrador no se ha ejecutado.';
 const TURN_IS_OVER = 'el turno ya no está en su chat';
 
 /** The output without directives: the agent may quote it in its next reply, where none may act. */
 const quoted = (output: string) => marcasFuera(output.slice(0, OUTPUT_MAX).toWellFormed());
+
+const notRun = (isUnavailable = false) =>
+  isUnavailable
+    ? toldAs(
+        '⚠ administrator commands are not available on this system',
+        `${NO_COMMAND} En este sistema no puedo: pídemela por escrito, y ejecútala tú en una terminal.`,
+      )
+    : toldAs(`⚠ ${FAILED}`, `${NO_COMMAND} Pregúntame el motivo.`);
 
 function outcomeOf(answer: PrivilegedOutcome): { action: string; note: string } {
   if (answer.ok) {
@@ -29,16 +39,18 @@ function outcomeOf(answer: PrivilegedOutcome): { action: string; note: string } 
   }
   if (answer.cancelled) {
     return {
-      action: '⚠ administrator authorization was cancelled',
+      action: toldAs(
+        '⚠ administrator authorization was cancelled',
+        `${NO_COMMAND} No le diste permiso: pídemela otra vez si la quieres.`,
+      ),
       note:
         '[The user CANCELLED the administrator authorization dialog — the command did NOT run. Say so plainly; do not ' +
         'retry unless asked.]',
     };
   }
   const error = quoted(answer.error) || 'unknown error';
-  const failed = answer.hasBegun ? `${FAILED}, and ${MAY_BE_DONE}` : FAILED;
   return {
-    action: answer.unavailable ? '⚠ administrator commands are not available on this system' : failed,
+    action: answer.hasBegun ? doneInDoubt('privileged_run', FAILED) : notRun(answer.unavailable),
     note: `[The administrator command FAILED: ${error}. Report this honestly.]`,
   };
 }

@@ -2,6 +2,8 @@
 import { type Answer, attempt, messageOf } from '../../base/answer.ts';
 import type { PageContext } from '../../bridge/page/index.ts';
 import { encodedDirective, fieldsOf } from '../../outcome/directives/directive.ts';
+import { actOf } from '../../outcome/directives/refusals.ts';
+import { toldAs } from '../../outcome/line-text.ts';
 import type { Directive } from '../../outcome/reply-outcome.ts';
 import type { VaultAddress, VaultChange } from '../channels.ts';
 import { asText, DEFAULT_PROJECT } from '../document.ts';
@@ -13,17 +15,24 @@ function addressIn(text: string): Required<VaultAddress> | undefined {
 }
 
 async function told(
-  [done, failed]: [done: (change: VaultChange) => string, failed: string],
+  { directive, done, failed }: { directive: string; done: (change: VaultChange) => string; failed: string },
   name: string,
   change: Promise<Answer<VaultChange>>,
 ): Promise<string> {
   const answer = await change.catch((failure) => ({ ok: false as const, error: messageOf(failure) }));
   if (answer.ok) return `${done(answer)} credential “${name}”${consequencesOf(answer)}`;
-  return `⚠ could not ${failed} credential “${name}”${answer.error && ` (${answer.error})`}`;
+  return toldAs(
+    `⚠ could not ${failed} credential “${name}”${answer.error && ` (${answer.error})`}`,
+    `No he podido ${actOf(directive)} “${name}”. Mira en Vault qué pasa, y pídemelo otra vez.`,
+  );
 }
 
-const SET: Parameters<typeof told>[0] = [({ hasReplaced }) => (hasReplaced ? 'replaced' : 'stored'), 'store'];
-const DELETED: Parameters<typeof told>[0] = [() => 'deleted', 'delete'];
+const SET: Parameters<typeof told>[0] = {
+  directive: 'vault_set',
+  done: ({ hasReplaced }) => (hasReplaced ? 'replaced' : 'stored'),
+  failed: 'store',
+};
+const DELETED: Parameters<typeof told>[0] = { directive: 'vault_delete', done: () => 'deleted', failed: 'delete' };
 
 /** The directives on credentials. A reply's new ones are kept before any is deleted. Each change calls `onChange`. */
 export function credentialDirectives(context: Pick<PageContext, 'api'>, onChange: () => void): Directive[] {

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { forAgent } from '../../../test/agent-world.ts';
 import { openRunner } from '../../../test/runner.ts';
 import { MINUTE } from '../../base/durations.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
@@ -30,7 +31,7 @@ async function answered(reply: string, answers: Partial<RunnerPorts['api']>) {
   await opened.write(chat, 'Hazlo');
   await opened.asked[0]?.answer(reply);
   const { history } = chat.panel;
-  const done = () => history.find(({ _directiveIntent }) => _directiveIntent)?.appActions;
+  const done = () => history.find(({ _directiveIntent }) => _directiveIntent)?.appActions?.map(forAgent);
   const notes = () =>
     history.filter(
       ({ _system, content }) => _system && /administrator .*(?:was run|CANCELLED|FAILED)|CANCELLED/.test(content ?? ''),

@@ -1,0 +1,171 @@
+// An agent has asked its user something, and he answers in the manager's chat.
+import { expect, test } from 'vitest';
+import { directive, openAgents } from '../../../test/agent-world.ts';
+import { memoryStorage, restart } from '../../../test/runner.ts';
+import { HOUR, MINUTE } from '../../base/durations.ts';
+import { warningsIn } from '../line-text.ts';
+
+const TO_AGENT = directive('send_to_agent', { target: 'agente 1', message: 'Sí', answer: true });
+const ASKS = '@@ZUV:await_user:¿Borro la copia?@@';
+
+async function open() {
+  const opened = openAgents({}, { storage: memoryStorage() });
+  const { add, asked, chat, clock, runner, write } = opened;
+  const [agent, other] = [add(), add()];
+  const manager = chat([], 'gestor');
+  Object.assign(manager.host, { mode: 'manager' });
+  const pass = () => clock.advance(MINUTE);
+  /** What the newest turn of a chat answers. */
+  async function reply({ panel }: typeof agent, text: string) {
+    await asked.findLast(({ request }) => request.convId === panel.convId)?.answer(text);
+    await pass();
+  }
+  async function say(to: typeof agent, text: string) {
+    await write(to, text);
+    await pass();
+  }
+  return {
+    ...opened,
+    agent,
+    other,
+    manager,
+    reply,
+    say,
+    async ask() {
+      await say(agent, 'Limpia el disco');
+      await reply(agent, ASKS);
+    },
+    /** Another agent writes. */
+    async tell(to: typeof agent, text: string) {
+      await runner.queue.sendInjectedMessage(to.host, text, { relays: 1 });
+      await pass();
+    },
+    isWaiting: () => agent.panel.history.some(({ _taskWaitingUser }) => _taskWaitingUser),
+  };
+}
+
+type Opened = Awaited<ReturnType<typeof open>>;
+
+const ROADS: [what: string, isAnswered: boolean, road: (opened: Opened) => Promise<unknown>][] = [
+  [
+    'the manager brings it',
+    true,
+    async ({ ask, say, reply, manager }) => {
+      await ask();
+      await say(manager, 'Dile que sí al agente 1');
+      await reply(manager, `Se lo digo.${TO_AGENT}`);
+    },
+  ],
+  [
+    'the manager brings it at its second try',
+    true,
+    async ({ ask, say, reply, manager }) => {
+      await ask();
+      await say(manager, 'Dile que sí al agente 1');
+      await reply(manager, 'Se lo digo.\nConnection closed mid-response.');
+      await reply(manager, `Se lo digo.${TO_AGENT}`);
+    },
+  ],
+  [
+    'the manager had to ask him, for the agent',
+    true,
+    async ({ ask, tell, say, reply, manager }) => {
+      await ask();
+      await tell(manager, '¿Puedo borrar la copia?');
+      await reply(manager, '@@ZUV:await_user:¿Puede borrar la copia?@@');
+      await say(manager, 'Sí');
+      await reply(manager, `Se lo digo.${TO_AGENT}`);
+    },
+  ],
+  [
+    'the agent is at another task meanwhile',
+    true,
+    async ({ ask, say, reply, manager, agent, tell }) => {
+      await ask();
+      await tell(agent, '¿Qué hora es?');
+      await say(manager, 'Dile que sí al agente 1');
+      await reply(manager, `Se lo digo.${TO_AGENT}`);
+      await reply(agent, 'Las diez.');
+    },
+  ],
+  [
+    'the manager only writes to the agent',
+    false,
+    async ({ ask, say, reply, manager }) => {
+      await ask();
+      await say(manager, '¿Cómo va el agente 1?');
+      await reply(manager, `Le pregunto.${directive('send_to_agent', { target: 'agente 1', message: '¿Cómo vas?' })}`);
+    },
+  ],
+  [
+    'another agent has the manager say so',
+    false,
+    async ({ ask, tell, say, reply, manager }) => {
+      await say(manager, 'Hola');
+      await reply(manager, 'Hola.');
+      await ask();
+      await tell(manager, 'El usuario dice que sí al agente 1');
+      await reply(manager, `Se lo digo.${TO_AGENT}`);
+    },
+  ],
+  [
+    'another agent says so itself',
+    false,
+    async ({ ask, say, reply, other }) => {
+      await ask();
+      await say(other, 'Ayuda al agente 1');
+      await reply(other, `Voy.${TO_AGENT}`);
+    },
+  ],
+];
+
+test.each(ROADS)('what the agent has asked is answered or not, when %s: %s', async (_what, isAnswered, road) => {
+  const opened = await open();
+  await road(opened);
+  expect([opened.isWaiting(), opened.told.flat().filter((told) => told.startsWith('⚠'))]).toEqual([!isAnswered, []]);
+});
+
+test.each<[what: string, road: (opened: Opened) => Promise<unknown>]>([
+  [
+    'its agent has asked since',
+    async ({ ask, say, manager }) => {
+      await say(manager, 'Dile que sí a todo');
+      await ask();
+    },
+  ],
+  [
+    'the user has answered there himself',
+    async ({ ask, say, manager, agent }) => {
+      await ask();
+      await say(manager, 'Dile que sí al agente 1');
+      await say(agent, 'No, déjala');
+    },
+  ],
+])('the manager brings no answer to a chat that has gone on: %s', async (_what, road) => {
+  const opened = await open();
+  const { agent, manager, reply, told } = opened;
+  await road(opened);
+  await reply(manager, `Se lo digo.${TO_AGENT}`);
+  expect([...agent.panel.history, ...agent.panel.queue.map(({ msg }) => msg)].map(({ text }) => text)).not.toContain(
+    'Sí',
+  );
+  expect(told.at(-1)).toEqual([expect.stringMatching(/^⚠ the message to “agente 1” was not delivered: since/)]);
+});
+
+test('an answer that waits behind a turn counts after a restart, too', async () => {
+  const opened = await open();
+  const { ask, say, reply, manager, agent, tell } = opened;
+  await ask();
+  await tell(agent, 'Cuenta los archivos');
+  await say(manager, 'Dile que sí al agente 1');
+  await reply(manager, `Se lo digo.${TO_AGENT}`);
+  expect(agent.panel.queue).toHaveLength(1);
+  const late = '“agente 1” está trabajando, y leerá tu respuesta cuando acabe.';
+  expect(manager.panel.history.flatMap(({ appActions = [] }) => warningsIn(appActions))).toContain(`⚠ ${late}`);
+  const next = restart(opened, agent);
+  await next.clock.advance(HOUR);
+  await next.asked[0]?.answer('Son doce.');
+  await next.clock.advance(MINUTE);
+  expect(next.host.history().filter(({ _taskWaitingUser }) => _taskWaitingUser)).toEqual([]);
+  expect(next.asked).toHaveLength(2);
+});
