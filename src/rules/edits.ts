@@ -7,21 +7,34 @@ import type { Rule } from './records.ts';
 
 const TEXT_MAX = 800;
 
+/** Why a rule stays as it is. */
+interface Refusal {
+  /** For the agent. */
+  refusal: string;
+  /** For the user. */
+  told: string;
+}
+
 export interface RuleEdit {
   name: string;
   /** What the list of a reply's actions says of it. */
   done: string;
   /** Changes the list in place; otherwise answers why it did not. */
-  apply(rules: Rule[], payload: Fields, clock: Clock): string | undefined;
+  apply(rules: Rule[], payload: Fields, clock: Clock): Refusal | undefined;
 }
 
-const NOTHING = 'no rule was changed';
+const UNCHANGED = 'no rule was changed';
+const NOTHING: Refusal = { refusal: UNCHANGED, told: 'no sé cuál es, o qué debe decir. Dímelo con sus palabras.' };
 
 /** Why this text is refused, if it is. Half a rule may say the opposite of the whole. */
-const tooLong = ({ length }: string) =>
+const tooLong = ({ length }: string): Refusal | undefined =>
   length > TEXT_MAX
-    ? `too long, ${NOTHING}: ${length} characters, and agents may write ${TEXT_MAX}. Leave out nothing: make two rules of ` +
-      'it, or have the user change it: a rule that he opens in Prompts may have any length'
+    ? {
+        refusal:
+          `too long, ${UNCHANGED}: ${length} characters, and agents may write ${TEXT_MAX}. Leave out nothing: make two ` +
+          'rules of it, or have the user change it: a rule that he opens in Prompts may have any length',
+        told: `es demasiado larga para mí (${length} letras, y llego a ${TEXT_MAX}). Escríbela tú en Prompts.`,
+      }
     : undefined;
 
 const ruleText = (text: unknown) => textOf(text).trim();
@@ -36,26 +49,26 @@ const isNamed =
   (rule: Rule) =>
     rule.id === id || hasText(rule, text);
 
-function add(rules: Rule[], { text, title, desc }: Fields, clock: Clock): string | undefined {
+function add(rules: Rule[], { text, title, desc }: Fields, clock: Clock): Refusal | undefined {
   const written = ruleText(text);
   const refusal = written ? tooLong(written) : NOTHING;
   if (!refusal) rules.push(nnNormalize({ title, desc, text: written, enabled: true }, clock));
   return refusal;
 }
 
-function remove(rules: Rule[], payload: Fields): string | undefined {
+function remove(rules: Rule[], payload: Fields): Refusal | undefined {
   const kept = rules.filter((rule) => !isNamed(payload)(rule));
   return rules.splice(0, rules.length, ...kept).length > kept.length ? undefined : NOTHING;
 }
 
-function toggle(rules: Rule[], payload: Fields): string | undefined {
+function toggle(rules: Rule[], payload: Fields): Refusal | undefined {
   const rule = rules.find(isNamed(payload));
   if (!rule) return NOTHING;
   rule.enabled = typeof payload.enabled === 'boolean' ? payload.enabled : !rule.enabled;
   return undefined;
 }
 
-function edit(rules: Rule[], { id, match, text, title, desc }: Fields): string | undefined {
+function edit(rules: Rule[], { id, match, text, title, desc }: Fields): Refusal | undefined {
   const named = rules.find((rule) => rule.id === id) ?? rules.find((rule) => hasText(rule, match));
   const rule = named ?? rules.find((other) => hasText(other, text));
   if (!rule) return NOTHING;

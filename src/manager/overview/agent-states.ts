@@ -22,7 +22,7 @@ export function agentStates(groups: readonly Group[]): string {
   const agents = groups.flatMap(({ space, rows }) =>
     rows.map((row) => ({ ...row, name: quoted(row.name) + (space ? ` (espacio ${word(space)})` : '') })),
   );
-  const working = agents.filter(({ task }) => task.look === 'busy').map(({ name }) => name);
+  const working = agents.filter(({ dot }) => dot === 'busy').map(({ name }) => name);
   const open = agents
     .filter(isOpen)
     .map(({ name, task: { sign = '', text } }) => `${name}: ${quoted(`${sign} ${text}`.trim())}`);

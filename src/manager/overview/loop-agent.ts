@@ -8,14 +8,23 @@ const NAME = 'Agente de bucles';
 const ROW = 'Bucles';
 
 export interface LoopAgent extends Pick<Agent, 'isWorking' | 'rest' | 'status' | 'turnModels' | 'nextModel'> {
+  /** What it asks the user. */
+  question: string;
   /** What it has done last, and whether the user has accepted it. */
   done: { text: string; rk: string; isGreen: boolean } | null;
 }
 
-/** The loop agent has a card while it works or is about to try again, and until the user has accepted what it has done. */
-export function loopAgentCard({ done, ...agent }: LoopAgent, now: number): SpaceCard | undefined {
-  if (!agent.isWorking && !agent.rest && (!done || done.isGreen)) return undefined;
-  const chat = { id: LOOP_AGENT, title: ROW, titleCustom: true, updatedAt: now, lastSummary: done?.text };
+/**
+ * The loop agent has a card while it works, asks or is about to try again, and until the user has accepted what it has
+ * done.
+ */
+export function loopAgentCard({ done, question, ...agent }: LoopAgent, now: number): SpaceCard | undefined {
+  if (!agent.isWorking && !agent.rest && !question && (!done || done.isGreen)) return undefined;
+  const chat = { id: LOOP_AGENT, title: ROW, titleCustom: true, updatedAt: now, lastSummary: done?.text, question };
   const line = { key: done?.rk ?? '', isGreen: done?.isGreen ?? false };
-  return { id: LOOP_AGENT, name: NAME, rows: [rowOf({ ...agent, convId: LOOP_AGENT, chat, line, owed: [] }, now)] };
+  return {
+    id: LOOP_AGENT,
+    name: NAME,
+    rows: [rowOf({ ...agent, convId: LOOP_AGENT, chat, line, owed: [], asked: [] }, now)],
+  };
 }

@@ -4,6 +4,7 @@ import { HOUR, MINUTE } from '../../base/durations.ts';
 import type { ConversationIndexEntry } from '../../conversations/records.ts';
 import { type Agent, rowOf } from './agent.ts';
 import { agentStates } from './agent-states.ts';
+import { loopAgentCard } from './loop-agent.ts';
 import { overviewOf, type Space } from './overview.ts';
 import { paced } from './pace.ts';
 
@@ -14,7 +15,16 @@ type Chat = Partial<ConversationIndexEntry>;
 function agent(chat: Chat | null = {}, facts: Partial<Agent> = {}): Agent {
   const known = chat && { id: 'c', title: 'Carrito', titleCustom: true, updatedAt: NOW, ...chat };
   const line = { key: 'c|x', isGreen: false };
-  return { convId: 'c', chat: known ?? undefined, isWorking: false, owed: [], line, nextModel: 'Opus 5', ...facts };
+  return {
+    convId: 'c',
+    chat: known ?? undefined,
+    isWorking: false,
+    owed: [],
+    asked: [],
+    line,
+    nextModel: 'Opus 5',
+    ...facts,
+  };
 }
 
 const working = () => agent({}, { isWorking: true });
@@ -74,7 +84,18 @@ test.each<[string, Agent, string, string, string]>([
   ['failed', agent({ lastError: 'Sin conexión' }), 'err', '⚠ Sin conexión', '—'],
   ['failed without a word', agent({ state: 'errored' }), 'err', '⚠ error', '—'],
   ['waits', agent({ state: 'waiting' }, { owed: ['x'] }), 'avail', '⏳ en espera (tokens/conexión)', '—'],
-  ['asks its user', agent({ waitingForUser: true, lastSummary: 'Hecho' }), 'avail', '⏳ esperando tu respuesta', '—'],
+  ['asks', agent({ waitingForUser: true, question: '¿Cuál?', lastSummary: 'Hecho' }), 'avail', '⏳ ¿Cuál?', '—'],
+  ['waits for its user', agent({ waitingForUser: true }), 'avail', '⏳ esperando tu respuesta', 'Opus 5'],
+  [
+    'has gone on with another card, and is done',
+    agent({ lastSummary: 'Hecho' }, { asked: ['¿Cuál?', '¿Y tú?'], owed: ['x'] }),
+    'avail',
+    '⏳ ¿Cuál? (+1)',
+    '—',
+  ],
+  ['works on another card', agent({}, { asked: ['¿Cuál?'], isWorking: true }), 'busy', '⏳ ¿Cuál?', 'Opus 5'],
+  ['has lost the card that asked', agent({ lastSummary: 'Para revisar — responde: ¿Cuál?' }), 'avail', '—', '—'],
+  ['failed after a question', agent({ lastError: 'Sin disco' }, { asked: ['¿Cuál?'] }), 'err', '⚠ Sin disco', '—'],
   [
     'left work running',
     agent({ runningTask: { state: 'compila', at: 0, n: 1 } }, { owed: ['x'] }),
@@ -125,6 +146,7 @@ test.each<[string, Agent[], Partial<Space>, boolean]>([
   ['a reply to go on with', [lastUsed(LONG, { pendingContinue: 1 })], {}, false],
   ['a question to its user', [lastUsed(LONG, { waitingForUser: true })], {}, false],
   ['a card under way', [{ ...lastUsed(LONG), owed: ['x'] }], {}, false],
+  ['a card that asks', [{ ...lastUsed(LONG), asked: ['¿Cuál?'] }], {}, false],
 ])('a workspace rests: %s', (_, agents, more, rests) => {
   expect(shownOf([space('w', agents, more)])).toEqual(rests ? ['', 1] : ['w', 0]);
 });
@@ -151,6 +173,14 @@ test('twenty steps within a second make at most four repaints, and the last one 
   expect(painted.at(-1)).toBe(20);
 });
 
+test('the loop agent is shown while it has something to tell, a question first', () => {
+  const done = { text: 'Bucles: vigila', rk: 'loops|1', isGreen: true };
+  const card = (question: string, isGreen: boolean) =>
+    loopAgentCard({ isWorking: false, question, done: { ...done, isGreen }, nextModel: 'Opus 5' }, NOW);
+  const told = [card('', true), card('', false), card('¿Cada hora?', true)].map((one) => one?.rows[0]?.task.text);
+  expect(told).toEqual([undefined, 'Bucles: vigila', '¿Cada hora?']);
+});
+
 const HEAD =
   '\n[LIVE AGENT STATE — you are the manager, answer from THIS when asked who is working / what is running. ' +
   'Agents ACTIVELY WORKING right now (genuinely busy, not just open): ';
@@ -169,6 +199,11 @@ test.each<[string, Agent[], string]>([
       agent({ lastSummary: 'Para revisar — sin cerrar' }, { line: { key: 'k', isGreen } }),
     ),
     `${HEAD}(none).${OTHERS}"Carrito" (espacio "La web"): "Para revisar — sin cerrar". Everything else is idle.]`,
+  ],
+  [
+    'one at work that asks',
+    [agent({}, { isWorking: true, asked: ['¿Cuál?'] })],
+    `${HEAD}"Carrito" (espacio "La web").${OTHERS}"Carrito" (espacio "La web"): "⏳ ¿Cuál?". Everything else is idle.]`,
   ],
   [
     'one that asks and one that failed with words of others',

@@ -1,6 +1,8 @@
 import { APP_NAME } from '../../base/product.ts';
 import type { PageContext } from '../../bridge/page/index.ts';
 import { encodedDirective, fieldsOf } from '../../outcome/directives/directive.ts';
+import { refused } from '../../outcome/directives/refusals.ts';
+import { toldAs } from '../../outcome/line-text.ts';
 import type { RuleBook } from '../../outcome/ports.ts';
 import type { Directive } from '../../outcome/reply-outcome.ts';
 import { RULE_EDITS, type RuleEdit } from '../edits.ts';
@@ -15,6 +17,7 @@ export { openEditor, startEditor } from './view/editor.ts';
 export { renderNonNeg } from './view/index.ts';
 
 const NOT_STORED = `, only until ${APP_NAME} closes: its storage is full`;
+const UNTIL_CLOSED = `Tus reglas solo valen hasta que cierres ${APP_NAME}: no queda sitio para guardarlas. Borra chats que no necesites.`;
 
 /** How long the first reading of the rules waits. The start has more urgent things to do. */
 const AFTER_START = 1000;
@@ -38,8 +41,8 @@ const ruleDirective = ({ name, done, apply }: RuleEdit): Directive =>
     read: fieldsOf,
     carryOut(payload) {
       const refusal = apply(NONNEG, payload, outside.clock);
-      if (refusal) return `⚠ ${name}: ${refusal}`;
-      return saveNonNeg() ? done : done + NOT_STORED;
+      if (refusal) return refused(name, refusal);
+      return saveNonNeg() ? done : toldAs(done + NOT_STORED, UNTIL_CLOSED);
     },
   });
 
