@@ -36,6 +36,8 @@ export interface CardBoard {
    * the key of the chat's line, which is not on disk yet; a turn that goes on has none.
    */
   kbCompleta(card: KanbanCard, done: { answer: CardAnswer | null; line?: string; receipt: CompletionReceipt }): void;
+  /** Puts the card on top of "Completado", as its user does by hand: Ctrl+Z takes that back. */
+  kbCierra(card: KanbanCard): void;
   /** Takes those of the chat's parked cards back to work that the turn about to begin will carry. */
   kbAdoptaLoQueSeTrabaja(host: ChatHost): void;
 

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { task, waitingFor } from '../../test/tasks.ts';
 import { COMPACT_MARKER, lightConv } from './index-entry.ts';
 import type { ChatMessage, Conversation } from './records.ts';
 
@@ -21,6 +22,18 @@ test.each<[string, object, object]>([
   ['forgets an error that an answer followed', { messages: [...FAILED, answer('fine')] }, {}],
   ['trusts a stored empty error', { messages: FAILED, lastError: null }, {}],
   ['finds the newest summary', { messages: SUMMED, lastSummary: '' }, { lastSummary: 'newer' }],
+  [
+    'holds what the chat asks, cards apart',
+    {
+      waitingForUser: true,
+      messages: [
+        task('Puerta', waitingFor([])),
+        task('Mesa', waitingFor(['k1'])),
+        task('Silla', { ...waitingFor([]), _taskStopped: true }),
+      ],
+    },
+    { waitingForUser: true, question: '¿Cuál?' },
+  ],
   ['prefers the stored summary', { messages: SUMMED, lastSummary: 'stored' }, { lastSummary: 'stored' }],
 ])('the index entry %s', (_, stored, expected) => {
   const blank = { id: 'a', titleCustom: false, updatedAt: 0, lastError: '', state: '' };

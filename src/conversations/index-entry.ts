@@ -1,4 +1,4 @@
-import { isRecord } from '../base/json.ts';
+import { isRecord, textOf } from '../base/json.ts';
 import type { ChatMessage, Conversation, ConversationIndexEntry } from './records.ts';
 import { fieldsForIndex } from './stored-fields.ts';
 
@@ -32,10 +32,20 @@ function errorOf(chat: Conversation): string {
   return errorIn(answer?.content ?? '');
 }
 
+/** What a chat's unfinished tasks ask their user. What cards ask stands on them. */
+export const questionIn = (messages: readonly ChatMessage[]): string =>
+  messages
+    .flatMap(({ _taskPending, _taskStopped, _taskWaitingUser: wait }) =>
+      _taskPending && !_taskStopped && !wait?.ids?.length ? textOf(wait?.reason) || [] : [],
+    )
+    .join('\n');
+
 /** Makes the index entry of a chat. Old records lack summary and error, so these are read from the messages. */
 export function lightConv(chat: Conversation): ConversationIndexEntry {
   const { lastError = errorOf(chat), lastSummary } = chat;
   const summary = lastSummary || (newestAnswer(chat, ({ appSummary }) => appSummary)?.appSummary ?? lastSummary);
   const fields = fieldsForIndex({ ...chat, lastError, lastSummary: summary });
-  return { id: chat.id, ...(Object.fromEntries(fields) as Omit<ConversationIndexEntry, 'id'>) };
+  const question = chat.waitingForUser ? questionIn(messagesOf(chat)) : '';
+  const entry = Object.fromEntries(fields) as Omit<ConversationIndexEntry, 'id'>;
+  return { id: chat.id, ...entry, ...(question && { question }) };
 }

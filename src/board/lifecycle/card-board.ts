@@ -24,6 +24,17 @@ export function createCardBoard(ports: LifecyclePorts, shown: Shown): CardBoard 
     return board !== undefined && card !== undefined && kbAparcada(board, card);
   }
 
+  /** False where the card's board has no place for it. */
+  function putAmongDone(card: KanbanCard): boolean {
+    const board = kbRealBoardOf(live.KB, card.id);
+    const done = board && kbDoneCol(board);
+    if (!done) return false;
+    kbDesaparca(card, done.id);
+    putOnTop(board, done.id, card);
+    card.updatedAt = clock.now();
+    return true;
+  }
+
   function asIfAtWork<T>(cardIds: ReadonlySet<string>, look: () => T): T {
     triedOut = cardIds;
     try {
@@ -56,14 +67,9 @@ export function createCardBoard(ports: LifecyclePorts, shown: Shown): CardBoard 
     kbATrabajando: (card) => takeBack(live.KB, card, clock),
     kbAParaRevisar: (card, reason) => kbAParaRevisar(live.KB, card, reason, clock),
     kbCompleta(card, { answer, line, receipt }) {
-      const board = kbRealBoardOf(live.KB, card.id);
-      const done = board && kbDoneCol(board);
-      if (!done) return;
-      kbDesaparca(card, done.id);
-      putOnTop(board, done.id, card);
+      if (!putAmongDone(card)) return;
       Object.assign(card, {
         runState: 'done',
-        updatedAt: clock.now(),
         completionReceipt: receipt,
         restCount: 0,
         nudgeAfter: 0,
@@ -74,6 +80,7 @@ export function createCardBoard(ports: LifecyclePorts, shown: Shown): CardBoard 
       if (answer) card.doneAnswer = line ? { ...answer, rkPend: line } : answer;
       else delete card.doneAnswer;
     },
+    kbCierra: (card) => void putAmongDone(card),
     kbAdoptaLoQueSeTrabaja: createAdoption(ports, { isParked: kbAparcadaId, asIfAtWork }),
     save,
     repaint,

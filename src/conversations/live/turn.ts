@@ -152,6 +152,8 @@ export interface RetryState extends TokenWait {
 
   /** Outside cuts since the last good turn, and the resumption that is due. */
   _cortesExternos?: number;
+  /** How many of the last of them in a row were requests that the provider refused. */
+  _rechazos?: number;
   _corteTimer?: Cancel | null;
 
   /** Set once the failing model was tried again: each message of the user may spend one such retry. */
@@ -177,6 +179,7 @@ export const noRetries = (): Fresh<RetryState> => ({
   _apiRetrying: false,
   _apiMsgShown: false,
   _cortesExternos: 0,
+  _rechazos: 0,
   _corteTimer: null,
   _badModelRetried: false,
   _motorProbado: null,

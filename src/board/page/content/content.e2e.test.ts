@@ -1,5 +1,8 @@
+import { mkdtempSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { cardEditors } from '../../../../test/card-editor.ts';
+import { currentKit } from '../../../../test/kit.ts';
 
 const open = cardEditors();
 
@@ -146,6 +149,24 @@ test('what is copied in a card arrives whole in another, with files of its own',
   // And from an office program, which adds a picture of it.
   await paste({ 'text/plain': ' tabla', 'text/html': '<td>tabla</td>' }, ['image.png']);
   await expect.poll(async () => (await card('k2'))?.content).toBe('web tabla');
+});
+
+test('a file that is let go on an open card becomes a copy in it, and a folder is refused', async () => {
+  const { page, api, edit, card, content } = await open({ k1: { content: 'antes' } });
+  await api.always('saveAttachment', FILE);
+  await edit('k1');
+  const folder = mkdtempSync(join(currentKit().folder, 'drop'));
+  const file = join(folder, 'b.png');
+  writeFileSync(file, 'x');
+  const { x = 0, y = 0 } = (await content.boundingBox()) ?? {};
+  const devtools = await page.context().newCDPSession(page);
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+    const data = { items: [], files: [folder, file], dragOperationsMask: 1 };
+    await devtools.send('Input.dispatchDragEvent', { type, x: x + 30, y: y + 30, data });
+  }
+  await expect.poll(async () => (await card('k1'))?.images).toEqual([{ path: FILE.path }]);
+  expect(await page.textContent('#toast')).toContain('Una carpeta no se puede adjuntar');
+  expect((await api.calls('saveAttachment')).map(([name]) => name)).toEqual(['b.png']);
 });
 
 test('files go in at the caret, and those of a paste that is given up are deleted', async () => {

@@ -34,14 +34,40 @@ test('of several cards, those that are done are not done again, and a menu names
   expect(await inside.evaluate(() => Reflect.get(window, 'started'))).toEqual(['a b', 'a b', 'x', 'a']);
 });
 
-test('Delete leaves a chosen card that the filter hides', async () => {
-  const { page, card, places } = await openBoard('waiting: a b');
-  await card('a').click();
+test('what is done with chosen cards or a column leaves those alone that the filter hides', async () => {
+  const { page, inside, places, press, over } = await openBoard('waiting: a ab b');
+  await inside.evaluate(({ app }) => {
+    app.neighbours.cards.kbRunCards = (cards) => Object.assign(window, { started: cards.map(({ id }) => id) });
+  });
+  for (const id of ['a', 'ab', 'b']) await page.click(`[data-id=${id}]`, { modifiers: ['Control'] });
   await page.keyboard.press('Control+f');
   await page.keyboard.type('b');
-  await card('b').click({ modifiers: ['Control'] });
+  await page.locator('[data-col=waiting] .kb-col-head').click({ button: 'right' });
+  await page.getByText('Hacer todas estas tareas').click();
+  expect(await inside.evaluate(() => Reflect.get(window, 'started'))).toEqual(['ab', 'b']);
+  await page.click('[data-id=b]', { button: 'right' });
+  expect(await page.locator('#kbCtxMenu button').allInnerTexts()).toContain('Eliminar 2 tarjetas');
+  await page.getByText('Copiar referencias').click();
+  await page.focus('[data-id=b]');
+  await page.keyboard.press('Control+c');
+  expect(await page.textContent('#toast')).toBe('2 cards copied');
+  await press('ab');
+  await over('[data-col=progress] .kb-col-body');
+  await page.mouse.up();
+  expect(await places()).toMatch('Planificado: a | En proceso: ab b |');
+
+  // Copies that it would hide come into view.
+  await page.fill('#kbFilterInput', 'a');
+  await page.click('[data-id=a]');
+  await page.keyboard.press('Control+v');
+  expect(await places()).toMatch('Planificado: a | En proceso: ab ab b b |');
+  expect(await page.isVisible('#kbFilterBar')).toBe(false);
+
+  await page.keyboard.press('Control+f');
+  await page.keyboard.type('b');
+  await page.click('[data-id=b]', { modifiers: ['Control'] });
   await page.keyboard.press('Delete');
-  expect(await places()).toMatch('Planificado: a |');
+  expect(await places()).toMatch('Planificado: a | En proceso: ab ab b |');
 });
 
 test('General offers nothing for columns, and says where they can be changed', async () => {

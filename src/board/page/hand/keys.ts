@@ -1,3 +1,4 @@
+import { closeKbFilter } from '../../../chat/page/find/index.ts';
 import { pasteState } from '../../../chat/page/index.ts';
 import { isCommand, viewWithKeys } from '../../../conversations/page/index.ts';
 import { showToast } from '../../../ui/page/index.ts';
@@ -10,7 +11,7 @@ import { hideKanban, showKanban } from '../view/start.ts';
 import { kbDeleteCards, kbDuplicateCards, kbQuickNewCard } from './cards.ts';
 import { isTyping } from './elements.ts';
 import { isForLostField } from './inline/lost-keys.ts';
-import { cardsToDelete, kbCardClick, selection, selectKbCol } from './selection.ts';
+import { cardsToDelete, kbCardClick, onShow, selection, selectKbCol } from './selection.ts';
 import { stopOf } from './stops.ts';
 import { type Arrow, carry, firstStop, walk } from './walk.ts';
 
@@ -36,10 +37,9 @@ let _kbCopiedCards: string[] = [];
 
 const isBoardInFront = () => isBoardShown() && viewWithKeys()?.level === 'board';
 
-function copyCards(): void {
-  _kbCopiedCards = [...selection.kbSelCards];
-  const count = _kbCopiedCards.length;
-  showToast(count === 1 ? 'Card copied' : `${count} cards copied`);
+function copyCards(ids: string[]): void {
+  _kbCopiedCards = ids;
+  showToast(ids.length === 1 ? 'Card copied' : `${ids.length} cards copied`);
 }
 
 function pasteCards(): void {
@@ -47,7 +47,10 @@ function pasteCards(): void {
   pasteState.lastPasteHandled = outside.clock.now();
   const { cards } = kb(session.live.KB);
   const ids = _kbCopiedCards.filter((id) => Object.hasOwn(cards, id));
-  if (ids.length > 0) kbDuplicateCards(ids);
+  if (ids.length === 0) return;
+  // It would hide the copies, too, and nothing would seem to happen.
+  if (onShow(ids).length < ids.length) closeKbFilter();
+  kbDuplicateCards(ids);
 }
 
 const columnOf = (stop: HTMLElement) => stop.closest<HTMLElement>('.kb-col')?.dataset.col ?? null;
@@ -68,7 +71,10 @@ function commandAction(event: KeyboardEvent): Action {
   const [, section] = SECTIONS.find(([key]) => isCommand(event, key)) ?? [];
   if (section) return () => outside.managerView.showList(section);
   if (!isBoardInFront()) return undefined;
-  if (isCommand(event, 'c')) return selection.kbSelCards.size > 0 && !kbEnRespuesta() ? copyCards : undefined;
+  if (isCommand(event, 'c')) {
+    const ids = kbEnRespuesta() ? [] : onShow(selection.kbSelCards);
+    return ids.length > 0 ? () => copyCards(ids) : undefined;
+  }
   return isCommand(event, 'v') && _kbCopiedCards.length > 0 ? pasteCards : undefined;
 }
 
