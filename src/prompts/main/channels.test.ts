@@ -4,6 +4,7 @@ import { expect, test } from 'vitest';
 import { testContext } from '../../../test/context.ts';
 import { systemError, watchedFs } from '../../../test/faults.ts';
 import { type Files, put, treeOf } from '../../../test/files.ts';
+import { git } from '../../../test/git.ts';
 import { useRoot } from '../../../test/profile.ts';
 import { MiB } from '../../base/sizes.ts';
 import { dataRoot } from '../../workspaces/main/index.ts';
@@ -122,6 +123,29 @@ test.each<[string, Files, string]>([
   const keptOwn = name.replace('.md', ' (otra versión).md');
   expect(await save({ kind: 'active', content: 'Mío', before })).toMatchObject({ ok: true, keptOwn });
   expect(treeOf(app)).toMatchObject({ ...files, [name]: 'Del equipo', [`.zuv/prompts/${keptOwn}`]: 'Mío' });
+});
+
+test('a prompt that git cannot merge stays as it is, and so does what its user had committed', async () => {
+  const { save, app } = setUp();
+  const commit = (text: string) => {
+    put(app, { 'PROMPT.md': text });
+    git(app, 'add', '-A');
+    git(app, 'commit', '-qm', text);
+  };
+  git(app, 'init', '-q', '-b', 'team');
+  commit('Antes');
+  git(app, 'branch', 'own');
+  commit('Del equipo');
+  git(app, 'checkout', '-q', 'own');
+  commit('Mío');
+  expect(() => git(app, 'rebase', '-q', 'team')).toThrow('git rebase');
+  const conflict = treeOf(app)['PROMPT.md'];
+  // The editor was open since before.
+  const keptOwn = 'PROMPT (otra versión).md';
+  expect(await save({ kind: 'active', content: 'Mío, mejor', before: 'Mío' })).toMatchObject({ keptOwn });
+  expect(treeOf(app)).toMatchObject({ 'PROMPT.md': conflict, [`.zuv/prompts/${keptOwn}`]: 'Mío, mejor' });
+  git(app, 'rebase', '--abort');
+  expect(fs.readFileSync(join(app, 'PROMPT.md'), 'utf8')).toBe('Mío');
 });
 
 test('a look at a prompt that does not exist makes no file', async () => {

@@ -42,7 +42,7 @@ function shapes(): Promise<Shaping> {
 
 export const hidePaths = async (text: string): Promise<string> => (await shapes())._noLocalPaths(text);
 
-/** The text of a folder's `PROMPT.md`; null when it could not be read. */
+/** What a folder's agents are told; null when it could not be read. */
 export async function promptIn(srcFolder: string | null | undefined): Promise<string | null> {
   if (!srcFolder) return null;
   const prompt = await attemptAsync(() => outside.api.wsPromptRead(srcFolder));

@@ -1,5 +1,5 @@
 // A repository that others share, some of whom have the application and some not: none of them may notice it.
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { MODELS } from '../../../test/agent-work.ts';
@@ -18,16 +18,18 @@ const FORMER_RULES = `# Telvano: lo que guardan aquí los agentes puede contener
 !/skills/
 `;
 
-const LOOP_FILE = JSON.stringify([storedLoop({ agentPlan: { workers: 1, reviewers: 1, why: '' } })]);
-
 /** What an earlier version has left in a working tree. */
-const LEFT = { 'PROMPT.md': '-> CLAUDE.md', '.zuv/.gitignore': FORMER_RULES, '.zuv/loops.json': LOOP_FILE };
+const LEFT = {
+  'PROMPT.md': '-> CLAUDE.md',
+  '.zuv/.gitignore': FORMER_RULES,
+  '.zuv/loops.json': JSON.stringify([storedLoop({ agentPlan: { workers: 1, reviewers: 1, why: '' } })]),
+};
 
 /** An agent's own name for the file that holds its instructions. */
 const toldOf = (name: string, text: string) => expect.stringContaining(`${name})\n${text}`);
 
 /** A repository with a clone of a colleague's, who has no such application, and one that is a workspace here. */
-async function openShared(files: Files, left: Files = {}) {
+async function openShared(files: Files) {
   const world = setDesk(createWorld(), { app: ['a', 'b'] }, [
     { ...answered('a'), model: MODELS.claude },
     { ...answered('b'), model: MODELS.codex },
@@ -44,7 +46,7 @@ async function openShared(files: Files, left: Files = {}) {
   };
   publish(files);
   git(world.root, 'clone', '-q', source, 'app');
-  put(app, left);
+  put(app, LEFT);
   // The application finds none.
   writeFileSync(join(world.folder, 'bin/git'), '#!/bin/sh\nexit 127\n', { mode: 0o755 });
   const started = await startHeadless(world);
@@ -64,7 +66,6 @@ async function openShared(files: Files, left: Files = {}) {
     theirs,
     publish,
     link,
-    save: (text: string, before: string) => api.promptSave(app, '', text, 'active', 'PROMPT.md', before),
     changes: (folder = app) => git(folder, 'status', '--porcelain'),
     /** Has an agent answer, and tells what it was told. */
     async ask(house: 'claude' | 'codex') {
@@ -92,10 +93,10 @@ async function openShared(files: Files, left: Files = {}) {
 }
 
 test("a team's repository stays as it is while agents and loops work there, and takes every change of the team", async () => {
-  const { app, theirs, world, publish, link, changes, ask, loop } = await openShared(
-    { 'CLAUDE.md': 'Usa tabuladores.', 'src/a': '1' },
-    LEFT,
-  );
+  const { app, theirs, world, publish, link, changes, ask, loop } = await openShared({
+    'CLAUDE.md': 'Usa tabuladores.',
+    'src/a': '1',
+  });
   await loop();
   expect(await ask('codex')).toEqual(toldOf('CLAUDE.md', 'Usa tabuladores.'));
   // It reads that file by itself.
@@ -123,21 +124,4 @@ test("a team's repository stays as it is while agents and loops work there, and 
   await loop();
   await expect.poll(() => existsSync(join(app, '.zuv/loops.json'))).toBe(true);
   expect([changes(), changes(tree)]).toEqual([[], []]);
-});
-
-test("what its user has written is neither lost nor mixed up with the team's while git is in the middle of something", async () => {
-  const { app, publish, link, changes, save } = await openShared({ 'PROMPT.md': 'Antes', 'CLAUDE.md': 'Claude' });
-  expect(await save('Mío', 'Antes')).toMatchObject({ file: 'PROMPT.md' });
-  git(app, 'commit', '-qam', 'x');
-  publish({ 'PROMPT.md': 'Del equipo' });
-  expect(() => git(app, 'pull', '-q', '--rebase')).toThrow('git pull');
-  const conflict = readFileSync(join(app, 'PROMPT.md'), 'utf8');
-  const before = changes();
-  await link();
-  // The editor was open since before.
-  expect(await save('Mío, mejor', 'Mío')).toMatchObject({ keptOwn: 'PROMPT (otra versión).md' });
-  expect([readFileSync(join(app, 'PROMPT.md'), 'utf8'), changes()]).toEqual([conflict, [...before, '?? .zuv/']]);
-  git(app, 'rebase', '--abort');
-  expect(readFileSync(join(app, 'PROMPT.md'), 'utf8')).toBe('Mío');
-  expect(readFileSync(join(app, '.zuv/prompts/PROMPT (otra versión).md'), 'utf8')).toBe('Mío, mejor');
 });
