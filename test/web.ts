@@ -13,6 +13,7 @@ import { afterAll, onTestFinished } from 'vitest';
 import { OWNER_FILE, saveOwner } from '../src/web/main/owner.ts';
 import { type AppOptions, type Launch, launchApp } from './app.ts';
 import { eventually } from './attach.ts';
+import { held } from './held.ts';
 import { currentKit, type Kit } from './kit.ts';
 import { pointAtRoot } from './profile.ts';
 import { createWorld, type World } from './world.ts';
@@ -252,6 +253,21 @@ export async function openTab(
 
 /** Nothing that the user did is on its way any more. */
 export const isSettled = (page: Page) => page.evaluate(() => sessionStorage.getItem('zuv-web-inflight') === null);
+
+/**
+ * Holds up the answers to a tab's inputs with these words in them, as a server does that takes long to save. What the
+ * inputs do is seen meanwhile. Call the answer to let them come.
+ */
+export async function holdAnswers(page: Page, words: string): Promise<() => void> {
+  const { promise: over, end } = held<void>();
+  await page.route('**/command', async (route) => {
+    if (!route.request().postData()?.includes(words)) return route.fallback();
+    const response = await route.fetch();
+    await over;
+    await route.fulfill({ response });
+  });
+  return end;
+}
 
 /** Resolves once these words stand in the server's first composer, and the tab knows it. */
 export async function arrived({ server }: Pick<Web, 'server'>, page: Page, words: string): Promise<void> {

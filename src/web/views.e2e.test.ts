@@ -5,7 +5,7 @@ import { boardOf, cardOf, places, putBoard, storedBoard } from '../../test/board
 import { chatFile, said } from '../../test/conversations.ts';
 import { setDesk } from '../../test/desk.ts';
 import { startShareService } from '../../test/share-service.ts';
-import { startWeb } from '../../test/web.ts';
+import { holdAnswers, startWeb } from '../../test/web.ts';
 import { createWorld } from '../../test/world.ts';
 
 test('menus, questions and the board by keys and by hand on a slow line, with texts that would like to be more than that', async () => {
@@ -20,11 +20,16 @@ test('menus, questions and the board by keys and by hand on a slow line, with te
   const page = await web.open();
   web.line.delay = 100;
   await panelAt(page, 1).locator('.messages').focus();
+  // Whoever sees a menu, a question or a list goes on, though the server still saves what has opened it.
+  const answerMenu = await holdAnswers(page, 'contextmenu');
   await page.keyboard.press('Shift+F10');
   await page.getByRole('menuitem', { name: 'Eliminar' }).waitFor();
+  const answerEnter = await holdAnswers(page, '"Enter"');
   for (const key of ['ArrowUp', 'Enter']) await page.keyboard.press(key);
+  answerMenu();
   await page.locator('#confirmYes').waitFor();
   for (const key of ['Tab', 'Enter']) await page.keyboard.press(key);
+  answerEnter();
   await expect.poll(() => onDisk(world, 'b')).toBeUndefined();
 
   const stored = () => storedBoard(world).value.boards[0]?.cardOrder;

@@ -50,7 +50,7 @@ export function createAhead(parts: Parts) {
       const { isNotDispatched, hasActed } = marksOf(error);
       if (isNotDispatched || hasActed) forget(letter);
       // Something before these letters was refused. Much later they would go into any field.
-      else if (state.isController && letters.includes(letter)) parts.drafts.recoverText(take());
+      else if (state.isController && letters.includes(letter)) parts.drafts.recoverText(take(), true);
       throw error;
     }
   }
@@ -132,7 +132,7 @@ export function createAhead(parts: Parts) {
         return await inTurn(choice);
       } catch (error) {
         left = undefined;
-        parts.drafts.recoverText(take());
+        parts.drafts.recoverText(take(), true);
         throw error;
       }
     },
@@ -171,7 +171,7 @@ export function createAhead(parts: Parts) {
       const kept = letters.filter(({ hasLeft }) => !(hasLeft && hasActed));
       const later = kept.filter(isWaiting);
       letters = kept.filter((letter) => !isWaiting(letter)).map(({ data, after }) => ({ data, after }));
-      if (!isEditable(parts.connection.focused())) parts.drafts.recoverText(take());
+      if (!isEditable(parts.connection.focused())) parts.drafts.recoverText(take(), true);
       for (const letter of letters) send(letter).catch(parts.edits.tell);
       letters.push(...later);
     },

@@ -193,6 +193,42 @@ test('an ended session keeps unsent words for the next, and a sign-out keeps not
   await page.getByLabel('usuario').waitFor();
 });
 
+test('words outlive their tab until they are discarded, and a sign-out takes them from all tabs', async () => {
+  const { server, proxy, open, signIn, openSignedIn } = await openBrowser();
+  async function writeWithoutLine(page: Page, words: string): Promise<void> {
+    proxy.line.isUp = false;
+    await message(page).fill(words);
+    await page.clock.runFor(TICK);
+    proxy.line.isUp = true;
+  }
+  const closed = await openSignedIn();
+  await writeWithoutLine(closed, 'uno');
+  // Ended as a phone does it, without a word to its page.
+  await closed.close();
+  await server.clock.advance(LEASE);
+  const one = await open();
+  await inControl(one);
+  await expect.poll(() => draft(one).count()).toBe(1);
+  expect(await draft(one).inputValue()).toBe('uno');
+  await one.keyboard.press('F10');
+  await one.getByText('Borradores recuperados', { exact: true }).click();
+  await one.getByText('Descartar').click();
+  await one.reload();
+  await inControl(one);
+  expect(await draft(one).count()).toBe(0);
+
+  await writeWithoutLine(one, 'dos');
+  const two = await open();
+  await two.getByText('Enviar').waitFor();
+  await two.keyboard.press('F10');
+  await two.getByText('Salir').click();
+  await one.getByLabel('usuario').waitFor();
+  await server.clock.advance(LEASE);
+  await signIn(one);
+  await inControl(one);
+  expect([await draft(one).count(), await one.evaluate(() => Object.keys(localStorage))]).toEqual([0, []]);
+});
+
 test('a sign-out comes to its end with an input still on its way', async () => {
   const { server, acted, openSignedIn } = await openBrowser();
   const page = await openSignedIn();
@@ -207,6 +243,20 @@ test('a sign-out comes to its end with an input still on its way', async () => {
   await page.getByText('Salir').click();
   goOn();
   await page.getByLabel('usuario').waitFor();
+});
+
+test('a slow browser does not take the focus away from a password that is being typed', async () => {
+  const { context } = await openBrowser();
+  const page = await context.newPage();
+  await page.clock.install({ time: 0 });
+  await page.clock.pauseAt(1000);
+  await page.goto(ORIGIN);
+  await page.getByLabel('contraseña').pressSequentially('sec');
+  await page.clock.runFor(1000);
+  await page.keyboard.type('ret');
+  expect(
+    await page.locator('.web-login input').evaluateAll((all) => all.map((one) => Reflect.get(one, 'value'))),
+  ).toEqual(['', 'secret']);
 });
 
 test('the sign-in says what is wrong, and asks the server once', async () => {

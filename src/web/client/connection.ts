@@ -11,6 +11,8 @@ const CHANGED = 'La conexión cambió';
 /** After so long without any answer, the line is dead. */
 const SILENCE = 10_000;
 
+const POPUPS = '[role="menu"], [role="listbox"], [role="dialog"], [role="alertdialog"]';
+
 /** Marks the view while the line is down. The style sheet tells the user after a moment. */
 const AWAY = 'data-away';
 
@@ -70,8 +72,20 @@ export function createConnection(parts: Parts) {
   /** Whether the server still works on what the user has done, or the view does not show yet what has come of it. */
   const isBehind = () => !parts.queue.isIdle() || state.lastRevision < state.revisionFloor;
 
+  /**
+   * Whether the user's last key or press has opened something. What he does next is for that, also while the server
+   * still saves.
+   */
+  function hasOpened(): boolean {
+    const element = focus && view.nodes.get(focus.id);
+    const popup = element instanceof Element ? element.closest(POPUPS) : null;
+    const isElsewhere = popup !== null && !popup.contains(document.activeElement);
+    return isElsewhere && parts.ahead.isEmpty() && !parts.queue.isMovingOn();
+  }
+
   function arrive(): void {
-    if (isBehind() || parts.edits.all().size > 0 || parts.edits.isComposing() || parts.ahead.isHeld()) return;
+    if (parts.edits.all().size > 0 || parts.edits.isComposing() || parts.ahead.isHeld()) return;
+    if (isBehind() && !hasOpened()) return;
     followFocus();
     if (state.isController) parts.ahead.arrive();
   }

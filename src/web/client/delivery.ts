@@ -63,6 +63,10 @@ export function createDelivery(store: ReceiptStore, read: (receipt: Receipt) => 
 
   return {
     recover,
+    /** What the server knows of an input. */
+    ask: read,
+    /** The input of which this tab knows no outcome yet. */
+    underWay: () => store.get(),
 
     async perform<Answer extends { next?: unknown }>(receipt: Receipt, send: () => Promise<Answer>): Promise<Answer> {
       if (store.get()) throw failure('Hay una acción sin confirmación; recupera su recibo antes de continuar.');

@@ -46,7 +46,7 @@ function start(host: HTMLElement): void {
       (error) => (marksOf(error).status === 401 ? '' : NOT_LEFT),
     );
     parts.connection.teardown();
-    parts.drafts.forgetLeft();
+    parts.drafts.signOut();
     const { generation } = state;
     parts.tools.notice('Cerrando sesión…');
     const message = await leaving;
@@ -67,7 +67,7 @@ function start(host: HTMLElement): void {
   forwardText(parts);
   forwardKeys(parts);
   forwardTransfers(parts);
-  parts.drafts.keepThroughReload();
+  parts.drafts.start(() => showSignIn(parts));
   parts.control.start();
   host.setAttribute('aria-busy', 'true');
   for (const type of ['focus', 'blur'] as const) window.addEventListener(type, syncVisibility);

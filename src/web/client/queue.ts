@@ -236,6 +236,16 @@ export function createQueue(parts: Parts) {
           generation === state.generation && ACTIONS.includes(event) && typeof data !== 'function',
       ),
 
+    /**
+     * Whether the user has gone on from what the server works on: to a field of his own choice, with another press, or by
+     * closing what it may just be showing.
+     */
+    isMovingOn: () =>
+      waiting.some(({ event, data, hasLeft }) => {
+        const isClosing = typeof data === 'object' && data.key === 'Escape';
+        return event === 'focusin' || (ACTIONS.includes(event) && (!hasLeft || isClosing));
+      }),
+
     hasSent: fields.hasSent,
     catchUp(): void {
       fields.catchUp();
@@ -319,7 +329,7 @@ export function createQueue(parts: Parts) {
     /** Learns what became of the inputs under way when control was lost. The view shows what the fields hold now. */
     learn(receipt: ReceiptAnswer['receipt'] = null): void {
       parts.edits.messages.learn(receipt !== null);
-      parts.drafts.offerLeft(receipt !== null);
+      parts.drafts.offerLeft();
       const { edited, editorVersion } = (receipt?.result ?? {}) as Partial<CommandResult>;
       if (edited) fields.cutSent(edited, waiting);
       const last = unsettled.at(-1);

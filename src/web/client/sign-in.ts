@@ -70,5 +70,6 @@ export function showSignIn(parts: Parts, message = '', keepsDrafts = false): voi
   });
   host.replaceChildren(make('div', { className: 'web-login' }, form));
   parts.tools.notice('Inicia sesión');
-  setTimeout(() => login.isConnected && login.focus(), 30);
+  // A slow browser may come to this only when somebody already types his password.
+  setTimeout(() => form.contains(document.activeElement) || login.focus(), 30);
 }

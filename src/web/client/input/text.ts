@@ -21,9 +21,12 @@ export function forwardText(parts: Parts): void {
     parts.ahead.write(data);
   });
 
+  on('pointerdown', edits.messages.read);
+
   on('input', (event) => {
     const element = targetOf(event, host);
     if (!state.session || !element || !isEditable(element)) return;
+    edits.messages.part(element);
     edits.mark(element);
     // The page takes its hint away once it has heard of the first letter. Until then the two would overlap.
     if (element.textContent || element.querySelector('img')) element.classList.remove('kb-empty');
