@@ -65,3 +65,9 @@ test('a card holds all of it, and so does the chat when the question is gone', a
   });
   expect((await talk('Pinta la puerta', replies, { forgets: true })).shown).toEqual([whole]);
 });
+
+test('also when its agent leaves the card open', async () => {
+  const left = Array(3).fill('Pintada.');
+  const { shown, onCard } = await talk('Puerta', [asks('Lijada.'), ...left], { isCard: true });
+  expect([shown.slice(0, 2), onCard]).toEqual([[`Lijada.\n\n${COLOUR}`, 'Pintada.'], 'Lijada.\n\nPintada.']);
+});

@@ -144,8 +144,8 @@ test.each<[what: string, outcome: Partial<ReplyOutcome>, shown: string, summary:
     '',
   ],
   [
-    'the whole of what its cards show',
-    { completedTaskOutput: () => 'De 1 a 12', guardaEntregaEnTarjeta: () => 'De 1' },
+    'all that it delivers, of which a card shows the beginning',
+    { newTaskOutput: () => 'De 1 a 12', guardaEntregaEnTarjeta: () => 'De 1' },
     'De 1 a 12',
     'Para revisar — sin cerrar',
   ],
