@@ -210,9 +210,10 @@ test('words outlive their tab until they are discarded, and a sign-out takes the
   await inControl(one);
   await expect.poll(() => draft(one).count()).toBe(1);
   expect(await draft(one).inputValue()).toBe('uno');
-  await one.keyboard.press('F10');
+  await one.getByRole('button', { name: 'hay borradores recuperados' }).click();
   await one.getByText('Borradores recuperados', { exact: true }).click();
   await one.getByText('Descartar').click();
+  expect(await one.locator('#web-tools-open').getAttribute('aria-label')).toBe('Herramientas');
   await one.reload();
   await inControl(one);
   expect(await draft(one).count()).toBe(0);

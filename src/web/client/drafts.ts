@@ -5,7 +5,7 @@ import { type Edit, isEditable, isField } from './edits.ts';
 import type { Parts } from './parts.ts';
 import { checkGeneration } from './state.ts';
 
-const SAVED = 'El texto de la vista anterior está guardado en Borradores recuperados (F10).';
+const SAVED = 'El texto de la vista anterior está guardado en ⋯ › Borradores recuperados.';
 
 /** The types of the fields that somebody writes into: no password, and nothing that is chosen. */
 const WORDS = /^(text|textarea|search|url|email|tel)$/;

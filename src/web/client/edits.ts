@@ -9,7 +9,7 @@ import { failure, marksOf, textOfFailure } from './state.ts';
 const QUIET = 160;
 
 const TOO_LONG =
-  'El texto es demasiado largo para enviarlo de una vez. Está guardado en Borradores recuperados (F10): envíalo por partes.';
+  'El texto es demasiado largo para enviarlo de una vez. Está guardado en ⋯ › Borradores recuperados: envíalo por partes.';
 
 export interface Edit {
   element: HTMLElement;

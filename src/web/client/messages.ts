@@ -10,6 +10,9 @@ const COMPOSER = 'textarea[rows="1"]:not(.kb-inline-title)';
 const NOT_SENT = 'Tu mensaje no ha salido. Vuelve a estar en su campo.';
 const CHANGED = 'Tu mensaje no ha salido, porque su campo ha cambiado.';
 
+/** Marks the view while a message is on its way. The style sheet tells the user after a moment. */
+const SENDING = 'data-sending';
+
 export interface Message {
   node: string;
   text: string;
@@ -47,8 +50,15 @@ export function createMessages(parts: Parts) {
 
   const has = (node: string) => leaving.some((message) => message.node === node);
 
+  const markView = () =>
+    parts.host.toggleAttribute(
+      SENDING,
+      leaving.some(({ isBack }) => !isBack),
+    );
+
   function forget(message: Message): void {
     leaving = leaving.filter((one) => one !== message);
+    markView();
     if (!has(message.node)) parts.edits.letGo(message.node);
   }
 
@@ -81,6 +91,7 @@ export function createMessages(parts: Parts) {
 
   /** Does what has waited for the end of an input method's work, and gives the fields back what was not sent. */
   function catchUp(): void {
+    markView();
     if (parts.edits.isComposing()) return;
     for (const change of late) change();
     late = [];
@@ -157,6 +168,7 @@ export function createMessages(parts: Parts) {
       // The server tells what becomes of the text that it was sent last, so this goes along in any case.
       parts.queue.enqueue(field, 'input', typed, ANYWHERE, message).catch(() => {});
       leaving.push(message);
+      markView();
       const pressing = parts.queue.enqueue(field, 'keydown', key, context, message);
       const cut = () => write(field, field.value.slice(text.length));
       if (parts.edits.isComposing(field)) late.push(cut);
@@ -212,6 +224,7 @@ export function createMessages(parts: Parts) {
     clear(): void {
       leaving = [];
       late = [];
+      markView();
     },
   };
 }

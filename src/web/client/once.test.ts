@@ -32,6 +32,11 @@ class Field {
   contains = () => true;
   closest = (selector: string) => (selector === '.hidden' ? null : this);
   setAttribute() {}
+  marks = new Set<string>();
+  toggleAttribute(name: string, isSet: boolean) {
+    if (isSet) this.marks.add(name);
+    else this.marks.delete(name);
+  }
   setRangeText(text: string, start: number, end: number) {
     this.value = this.value.slice(0, start) + text + this.value.slice(end);
   }
@@ -354,6 +359,23 @@ test.each([
     expect([scene.chat, scene.text(), tab.field.value, tab.drafts]).toEqual([['uno', 'dos'], ' y tres', ' y tres', []]);
   },
 );
+
+test.each([
+  ['has arrived', 'nothing is wrong', false],
+  ['is back in its field', 'the request is lost', false],
+  ['is a draft', 'the first one is refused', false],
+  ['has been looked up', 'the answer is lost with the line', true],
+])('the view tells of a message on its way until it %s', async (_, name, isOpen) => {
+  const { tab } = await begin(troubles[name] as Trouble);
+  const { marks } = tab.host as unknown as Field;
+  tab.type('dos');
+  const pressed = tab.press();
+  expect([...marks]).toEqual(['data-sending']);
+  await pressed;
+  expect(marks.size > 0).toBe(isOpen);
+  await tab.comeBack();
+  expect([...marks]).toEqual([]);
+});
 
 test('each message holds its own words, however fast they come and wherever they are typed', async () => {
   const { scene, tab } = await begin(() => {});
