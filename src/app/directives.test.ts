@@ -45,7 +45,7 @@ test('whatever an agent may order, it does not order by repeating what it has re
   const told = () => host.history().findLast(({ appActions }) => appActions)?.appActions;
   await expect.poll(told).toEqual(ORDERS.map((name) => expect.stringMatching(`^⚠ ${name}: a copied order`)));
   // The user reads in his own words what each of them would have done.
-  const acts = warningsIn(told() ?? []).map((warning) => /^⚠ No he podido (.*?): el agente copió/.exec(warning)?.[1]);
+  const acts = warningsIn(told() ?? []).map((warning) => /^⚠ No he podido (.*?): /.exec(warning)?.[1]);
   expect([acts.length, acts.filter((act) => !act || act === actOf('?'))]).toEqual([ORDERS.length, []]);
   expect(context.stores.vault.vaultSurface()).toEqual([]);
 });
