@@ -70,7 +70,7 @@ test('a message of the user lifts the stop that a chat was imported with', async
   const { api, inside, write } = await twoChats();
   await inside.evaluate(({ conversations }) => void Object.assign(conversations.convOf('a') ?? {}, { userStopped: 1 }));
   await write('Sigue');
-  expect((await api.calls('convUpsert')).at(-1)?.[0]).toMatchObject({ id: 'a', userStopped: null });
+  expect((await api.calls('convUpsertSync')).at(-1)?.[0]).toMatchObject({ id: 'a', userStopped: null });
   expect(await api.calls('requestTurn')).toHaveLength(1);
 });
 
