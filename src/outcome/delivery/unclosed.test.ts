@@ -120,6 +120,7 @@ async function openManaged() {
     chats: () => [{ id: 'b', title: 'b' }],
     agentsBeside: () => [{ host: opened.agent('b').host, title: 'b' }],
     sendInjectedMessage: (...delivery) => opened.runner.queue.sendInjectedMessage(...delivery),
+    giveCard() {},
   };
   const clock = manualClock();
   const directives = [sendToAgent({ ...world, clock } as AgentWorld)];
