@@ -36,6 +36,17 @@ test.each<[what: string, history: ChatMessage[], tasks: string[] | undefined, op
     ['A', '¿Borro la vieja?', 'Sí'],
   ],
   [
+    'a second answer with the question of its own task',
+    [
+      ...[task('A'), said('¿Borro la vieja?', { waitingForUser: true })],
+      ...[task('B'), said('¿Cuento las ocultas?', { waitingForUser: true })],
+      user('Sí', { _respondeA: ['B'], _waitReplyApplied: true }),
+      user('Y a lo otro también', { _respondeA: ['A'], _waitReplyApplied: true }),
+    ],
+    ['A'],
+    ['A', '¿Borro la vieja?', 'Y a lo otro también'],
+  ],
+  [
     "a phone's answer with the question that the phone showed then",
     [
       task('A'),

@@ -2,7 +2,7 @@
 // were written and whatever the conversation was cut down to.
 import { saysFull } from '../../../accounts/failures/refusals.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
-import { isNamed, isVisible } from '../../../outcome/tasks/kinds.ts';
+import { isNamed, isVisible, tasksOfTurn } from '../../../outcome/tasks/kinds.ts';
 import { hadRead, isReply } from '../../../outcome/tasks/replies.ts';
 import { isYes } from '../../../outcome/tasks/yes.ts';
 import { contentOf, serialize } from '../../transcript.ts';
@@ -31,10 +31,15 @@ function editsOf(task: ChatMessage, messages: Messages): ChatMessage[] {
 
 /** The reply that a message answers: one that holds its task, or the last one before a yes. */
 function questionOf(message: ChatMessage, messages: Messages): ChatMessage[] {
-  if (!message._respondeA) return [];
+  const { _respondeA } = message;
+  if (!_respondeA) return [];
   const isQuestion = (one: ChatMessage) =>
     hadRead(message, one) && (isYes(message) ? isReply(one) : Boolean(one.waitingForUser));
-  const question = messages.slice(0, messages.indexOf(message)).findLast(isQuestion);
+  const before = messages.slice(0, messages.indexOf(message));
+  // A second answer is for an earlier question than the last one.
+  const isOfItsTask = (one: ChatMessage, at: number) =>
+    isQuestion(one) && tasksOfTurn(before, at).some((task) => isNamed(task, _respondeA));
+  const question = (isYes(message) ? undefined : before.findLast(isOfItsTask)) ?? before.findLast(isQuestion);
   return question ? [question] : [];
 }
 
