@@ -32,7 +32,7 @@ test.each<[string, object, object]>([
         task('Silla', { ...waitingFor([]), _taskStopped: true }),
       ],
     },
-    { waitingForUser: true, question: '¿Cuál?' },
+    { waitingForUser: true, question: { text: '¿Cuál?', at: 10 } },
   ],
   ['prefers the stored summary', { messages: SUMMED, lastSummary: 'stored' }, { lastSummary: 'stored' }],
 ])('the index entry %s', (_, stored, expected) => {

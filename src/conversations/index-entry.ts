@@ -1,5 +1,5 @@
 import { isRecord, textOf } from '../base/json.ts';
-import type { ChatMessage, Conversation, ConversationIndexEntry } from './records.ts';
+import type { Asked, ChatMessage, Conversation, ConversationIndexEntry } from './records.ts';
 import { fieldsForIndex } from './stored-fields.ts';
 
 export const COMPACT_MARKER = '⟦COMPACT_NOTE⟧';
@@ -32,20 +32,23 @@ function errorOf(chat: Conversation): string {
   return errorIn(answer?.content ?? '');
 }
 
-/** What a chat's unfinished tasks ask their user. What cards ask stands on them. */
-export const questionIn = (messages: readonly ChatMessage[]): string =>
-  messages
-    .flatMap(({ _taskPending, _taskStopped, _taskWaitingUser: wait }) =>
-      _taskPending && !_taskStopped && !wait?.ids?.length ? textOf(wait?.reason) || [] : [],
-    )
-    .join('\n');
+/** What a chat's unfinished tasks ask their user, the newest first. What cards ask stands on them. */
+export function questionIn(messages: readonly ChatMessage[]): Asked | undefined {
+  const asked = messages.flatMap(({ _taskPending, _taskStopped, _taskWaitingUser: wait }) => {
+    const text = textOf(wait?.reason);
+    if (!_taskPending || _taskStopped || wait?.ids?.length || !text) return [];
+    return { text, at: wait?.entries?.at(-1)?.createdAt ?? 0 };
+  });
+  const [newest, ...others] = asked.sort((a, b) => b.at - a.at);
+  return newest && { at: newest.at, text: [newest, ...others].map(({ text }) => text).join('\n') };
+}
 
 /** Makes the index entry of a chat. Old records lack summary and error, so these are read from the messages. */
 export function lightConv(chat: Conversation): ConversationIndexEntry {
   const { lastError = errorOf(chat), lastSummary } = chat;
   const summary = lastSummary || (newestAnswer(chat, ({ appSummary }) => appSummary)?.appSummary ?? lastSummary);
   const fields = fieldsForIndex({ ...chat, lastError, lastSummary: summary });
-  const question = chat.waitingForUser ? questionIn(messagesOf(chat)) : '';
+  const question = chat.waitingForUser ? questionIn(messagesOf(chat)) : undefined;
   const entry = Object.fromEntries(fields) as Omit<ConversationIndexEntry, 'id'>;
   return { id: chat.id, ...entry, ...(question && { question }) };
 }

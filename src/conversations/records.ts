@@ -187,6 +187,12 @@ export interface HistoryChanges {
   parts: (ChatMessage | [first: number, count: number])[];
 }
 
+/** What the user was asked, and when. */
+export interface Asked {
+  text: string;
+  at: number;
+}
+
 /** A chat without its messages, as the page holds it for every chat. Owners as in `Conversation`. */
 export interface ConversationIndexEntry extends Omit<Conversation, 'messages' | 'lastError' | 'state' | 'lastModels'> {
   titleCustom: boolean;
@@ -199,5 +205,5 @@ export interface ConversationIndexEntry extends Omit<Conversation, 'messages' | 
   /** conversations, never stored: the note of a resumption after four or more outside cuts, for the overview. */
   reintentando?: string;
   /** conversations, never stored: what the chat has asked its user, cards apart. */
-  question?: string;
+  question?: Asked;
 }

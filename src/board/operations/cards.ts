@@ -21,7 +21,7 @@ export function addCard(
   return { board, card };
 }
 
-/** Copies a card, idle and without an answer. The copy is on the board, but in no column yet. */
+/** Copies a card, idle, without an answer or a question. The copy is on the board, but in no column yet. */
 export function addCleanCopy(document: BoardDocument, board: Board, card: KanbanCard, clock: Clock): KanbanCard {
   const now = clock.now();
   const copy: KanbanCard = {
@@ -37,6 +37,7 @@ export function addCleanCopy(document: BoardDocument, board: Board, card: Kanban
   };
   delete copy.aparcadaEn;
   delete copy.paraRevisarAqui;
+  delete copy.waitingForUser;
   board.cards[copy.id] = copy;
   return copy;
 }

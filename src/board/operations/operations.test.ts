@@ -126,12 +126,14 @@ test('copies stand right after their cards, clean and on their own', () => {
     doneAnswer: { text: 'Hecho', rk: 'chat|1' },
     images: [{ path: '/p.png' }],
     priority: 'high',
+    waitingForUser: { reason: '¿Rojo?' },
   });
   duplicateCards(document, ['c', 'gone', 'a', 'k'], clock);
   expect(shape(document)).toEqual({ one: "waiting: a a' b | done: c c'", two: "review: k k'" });
   const copy = Object.values(document.boards[0]?.cards ?? {}).find(({ id, title }) => title === 'c' && id !== 'c');
   expect(copy).toMatchObject({ runState: 'idle', doneAnswer: null, priority: 'high', createdAt: NOW });
   expect(copy?.images[0]).not.toBe(cardOf(document, 'c').images[0]);
+  expect(copy).not.toHaveProperty('waitingForUser');
   expect(Object.values(document.boards[1]?.cards ?? {}).map(({ aparcadaEn }) => aparcadaEn)).toEqual([NOW, undefined]);
 });
 

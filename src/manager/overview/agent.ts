@@ -1,6 +1,6 @@
 // What the overview says of one open agent.
 import { _trimWords } from '../../base/prose.ts';
-import type { ConversationIndexEntry } from '../../conversations/records.ts';
+import type { Asked, ConversationIndexEntry } from '../../conversations/records.ts';
 import { isQuestionLine } from '../../outcome/pauses/texts.ts';
 import { runTaskText } from '../../outcome/running-task.ts';
 
@@ -18,7 +18,7 @@ export interface Agent {
   /** The titles of the board's cards that it has under way. */
   owed: string[];
   /** What its cards ask the user. */
-  asked: string[];
+  asked: Asked[];
   /** Its newest done line. */
   line: { key: string; isGreen: boolean };
   /** The name of the model that its next turn takes. */
@@ -68,10 +68,13 @@ function firstOf(sign: Task['sign'], [first = '', ...others]: string[], words: n
   return others.length > 0 ? { ...task, text: `${task.text} (+${others.length})` } : task;
 }
 
-/** What it asks the user. A count that stands still waits for him, too, and has no words for it. */
+/**
+ * What it asks the user, the newest first: his next answer there is for that. A count that stands still waits for him,
+ * too, and has no words for it.
+ */
 function questionsOf({ chat, asked }: Agent): string[] {
-  const questions = [chat?.question || [], asked].flat();
-  return questions.length === 0 && chat?.waitingForUser ? [ASKS] : questions;
+  const questions = [chat?.question ?? [], asked].flat().sort((a, b) => b.at - a.at);
+  return questions.length === 0 && chat?.waitingForUser ? [ASKS] : questions.map(({ text }) => text);
 }
 
 /** What its last line tells. That of a question stays when its card is gone, or done. */

@@ -1,3 +1,4 @@
+import type { Asked } from '../../conversations/records.ts';
 import { type Agent, rowOf } from './agent.ts';
 import type { SpaceCard } from './overview.ts';
 
@@ -9,7 +10,7 @@ const ROW = 'Bucles';
 
 export interface LoopAgent extends Pick<Agent, 'isWorking' | 'rest' | 'status' | 'turnModels' | 'nextModel'> {
   /** What it asks the user. */
-  question: string;
+  question?: Asked;
   /** What it has done last, and whether the user has accepted it. */
   done: { text: string; rk: string; isGreen: boolean } | null;
 }

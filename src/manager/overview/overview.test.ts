@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { manualClock } from '../../../test/clock.ts';
 import { HOUR, MINUTE } from '../../base/durations.ts';
-import type { ConversationIndexEntry } from '../../conversations/records.ts';
+import type { Asked, ConversationIndexEntry } from '../../conversations/records.ts';
 import { type Agent, rowOf } from './agent.ts';
 import { agentStates } from './agent-states.ts';
 import { loopAgentCard } from './loop-agent.ts';
@@ -11,6 +11,9 @@ import { paced } from './pace.ts';
 const NOW = Date.UTC(2026, 0, 1);
 
 type Chat = Partial<ConversationIndexEntry>;
+
+/** Something that the user was asked at a time. */
+const ask = (text: string, at = 1): Asked => ({ text, at });
 
 function agent(chat: Chat | null = {}, facts: Partial<Agent> = {}): Agent {
   const known = chat && { id: 'c', title: 'Carrito', titleCustom: true, updatedAt: NOW, ...chat };
@@ -84,18 +87,25 @@ test.each<[string, Agent, string, string, string]>([
   ['failed', agent({ lastError: 'Sin conexión' }), 'err', '⚠ Sin conexión', '—'],
   ['failed without a word', agent({ state: 'errored' }), 'err', '⚠ error', '—'],
   ['waits', agent({ state: 'waiting' }, { owed: ['x'] }), 'avail', '⏳ en espera (tokens/conexión)', '—'],
-  ['asks', agent({ waitingForUser: true, question: '¿Cuál?', lastSummary: 'Hecho' }), 'avail', '⏳ ¿Cuál?', '—'],
+  ['asks', agent({ waitingForUser: true, question: ask('¿Cuál?'), lastSummary: 'Hecho' }), 'avail', '⏳ ¿Cuál?', '—'],
   ['waits for its user', agent({ waitingForUser: true }), 'avail', '⏳ esperando tu respuesta', 'Opus 5'],
   [
     'has gone on with another card, and is done',
-    agent({ lastSummary: 'Hecho' }, { asked: ['¿Cuál?', '¿Y tú?'], owed: ['x'] }),
+    agent({ lastSummary: 'Hecho' }, { asked: [ask('¿Y tú?', 1), ask('¿Cuál?', 2)], owed: ['x'] }),
     'avail',
     '⏳ ¿Cuál? (+1)',
     '—',
   ],
-  ['works on another card', agent({}, { asked: ['¿Cuál?'], isWorking: true }), 'busy', '⏳ ¿Cuál?', 'Opus 5'],
+  [
+    'has asked something before its card did',
+    agent({ waitingForUser: true, question: ask('¿Por nombre?', 1) }, { asked: [ask('¿Los borro?', 2)] }),
+    'avail',
+    '⏳ ¿Los borro? (+1)',
+    'Opus 5',
+  ],
+  ['works on another card', agent({}, { asked: [ask('¿Cuál?')], isWorking: true }), 'busy', '⏳ ¿Cuál?', 'Opus 5'],
   ['has lost the card that asked', agent({ lastSummary: 'Para revisar — responde: ¿Cuál?' }), 'avail', '—', '—'],
-  ['failed after a question', agent({ lastError: 'Sin disco' }, { asked: ['¿Cuál?'] }), 'err', '⚠ Sin disco', '—'],
+  ['failed after a question', agent({ lastError: 'Sin disco' }, { asked: [ask('¿Cuál?')] }), 'err', '⚠ Sin disco', '—'],
   [
     'left work running',
     agent({ runningTask: { state: 'compila', at: 0, n: 1 } }, { owed: ['x'] }),
@@ -146,7 +156,7 @@ test.each<[string, Agent[], Partial<Space>, boolean]>([
   ['a reply to go on with', [lastUsed(LONG, { pendingContinue: 1 })], {}, false],
   ['a question to its user', [lastUsed(LONG, { waitingForUser: true })], {}, false],
   ['a card under way', [{ ...lastUsed(LONG), owed: ['x'] }], {}, false],
-  ['a card that asks', [{ ...lastUsed(LONG), asked: ['¿Cuál?'] }], {}, false],
+  ['a card that asks', [{ ...lastUsed(LONG), asked: [ask('¿Cuál?')] }], {}, false],
 ])('a workspace rests: %s', (_, agents, more, rests) => {
   expect(shownOf([space('w', agents, more)])).toEqual(rests ? ['', 1] : ['w', 0]);
 });
@@ -175,9 +185,11 @@ test('twenty steps within a second make at most four repaints, and the last one 
 
 test('the loop agent is shown while it has something to tell, a question first', () => {
   const done = { text: 'Bucles: vigila', rk: 'loops|1', isGreen: true };
-  const card = (question: string, isGreen: boolean) =>
+  const card = (question: Asked | undefined, isGreen: boolean) =>
     loopAgentCard({ isWorking: false, question, done: { ...done, isGreen }, nextModel: 'Opus 5' }, NOW);
-  const told = [card('', true), card('', false), card('¿Cada hora?', true)].map((one) => one?.rows[0]?.task.text);
+  const told = [card(undefined, true), card(undefined, false), card(ask('¿Cada hora?'), true)].map(
+    (one) => one?.rows[0]?.task.text,
+  );
   expect(told).toEqual([undefined, 'Bucles: vigila', '¿Cada hora?']);
 });
 
@@ -202,7 +214,7 @@ test.each<[string, Agent[], string]>([
   ],
   [
     'one at work that asks',
-    [agent({}, { isWorking: true, asked: ['¿Cuál?'] })],
+    [agent({}, { isWorking: true, asked: [ask('¿Cuál?')] })],
     `${HEAD}"Carrito" (espacio "La web").${OTHERS}"Carrito" (espacio "La web"): "⏳ ¿Cuál?". Everything else is idle.]`,
   ],
   [
