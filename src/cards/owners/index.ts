@@ -117,6 +117,9 @@ export function createOwners({ board, chats, clock, isRunElsewhere, live: sessio
     return Boolean(progress && isListed(home, progress.id, card.id)) && !board.kbAparcadaId(card.id);
   }
 
+  /** Whether its agent may be at work on a card that never ran: the manager can have given it that work. */
+  const isPerhapsWorked = (card: KanbanCard) => !card.executionId && driversOf(card).some(({ panel }) => panel.busy);
+
   function kbCardFase(card: KanbanCard): CardPhase {
     const isWorked = kbCardWorking(card);
     const isLeft = !isWorked && isLeftAlone(card);
@@ -124,6 +127,7 @@ export function createOwners({ board, chats, clock, isRunElsewhere, live: sessio
     if (kbTeEspera(card)) return { fase: 'espera', motivo: 'tuya', hasta: 0 };
     if (isWorked && kbTurnoDeTarjeta(card)?.panel._waits) return { fase: 'espera', motivo: 'turno', hasta: 0 };
     if (isWorked) return { fase: 'trabaja', motivo: '', hasta: 0 };
+    if (isLeft && isPerhapsWorked(card)) return { fase: 'ninguna', motivo: '', hasta: 0 };
     if (isLeft) return { fase: 'espera', motivo: '', hasta: 0 };
     // How the card fares on another computer is not known here.
     if (isRunElsewhere(card)) return { fase: 'cola', motivo: '', hasta: 0 };

@@ -91,6 +91,12 @@ test.each<[what: string, Partial<KanbanCard>, Partial<LiveChat>, phase: string]>
   ['idle in "En proceso"', { runState: 'idle' }, {}, 'espera'],
   ['idle there, which the user stopped', { runState: 'idle', paradaPorTi: true }, {}, 'ninguna'],
   ['idle there, of the user himself', { runState: 'idle', agentConvId: '', executionId: undefined }, {}, 'ninguna'],
+  [
+    'idle there, whose agent has its work from the manager',
+    { runState: 'idle', executionId: undefined },
+    { busy: true },
+    'ninguna',
+  ],
   ['idle, but worked', { runState: 'idle' }, atWork, 'trabaja'],
   ['whose turn has not begun', {}, { ...atWork, _waits: 'Queda poca memoria libre' }, 'espera turno'],
   ['that waits for the user', { waitingForUser: wait() as never }, {}, 'espera tuya'],
