@@ -26,8 +26,8 @@ interface Work {
   at: number;
 }
 
-/** What a "continue" takes up now, the first thing first. */
-function expected(works: readonly Work[], now: number): string[] {
+/** What a "continue" takes up now, the first thing first. `questions`: how often its user has asked since. */
+function expected(works: readonly Work[], now: number, questions: number): string[] {
   const [lastEnd] = works.toSorted((a, b) => b.at - a.at);
   if (lastEnd?.state === 'done') return [];
   const doneAt = works.findLastIndex(({ state }) => state === 'done');
@@ -35,8 +35,10 @@ function expected(works: readonly Work[], now: number): string[] {
   const left = works.filter(
     (work, place) => work.state !== 'done' && isSince(work, place) && now - work.at < 12 * HOUR,
   );
-  // What was stopped before the last of them was passed over.
-  return left.filter(({ state, stop }) => state === 'failed' || stop === left.at(-1)?.stop).map(({ text }) => text);
+  // What was stopped before the last of them was passed over, and any stop once he has gone on to talk.
+  const since = left.at(-1)?.stop ?? Number.POSITIVE_INFINITY;
+  const isMeant = ({ state, stop = 0 }: Work) => state === 'failed' || (questions < 2 && stop >= since);
+  return left.filter(isMeant).map(({ text }) => text);
 }
 
 interface Desk {
@@ -60,6 +62,31 @@ async function live(seed: number, desk: Desk, hasPhone: boolean): Promise<string
   let hasShown = false;
   let lastWordAt = 0;
   let stops = 0;
+  let questions = 0;
+
+  /**
+   * The agent answers, and its user has not waited for that. His word is for that work: it takes up nothing that he had
+   * stopped and, if the agent has acted, nothing that had failed.
+   */
+  async function insist(isPhone: boolean, hasActed: boolean): Promise<void> {
+    const word = pick(WORDS);
+    hasShown ||= isPhone;
+    await desk.pass(1000);
+    await desk.write(word, isPhone);
+    await desk.pass(1000);
+    await desk.answer('Hecho.', hasActed);
+    for (let begun = desk.running(); begun; begun = desk.running()) {
+      const text = String(begun);
+      const work = works.findLast((one) => one.text === text && one.state !== 'done');
+      if (text !== word && (hasActed || work?.state !== 'failed'))
+        faults.push(`"${word}" started "${text}" behind other work`);
+      await desk.answer('Hecho.', true);
+      questions = 0;
+      lastWordAt = desk.now();
+      if (work) Object.assign(work, { state: 'done', at: lastWordAt });
+      else works.push({ text, isPhone, state: 'done', at: lastWordAt });
+    }
+  }
 
   /** The agent ends what it works on, in whatever way. */
   async function end(work: Work, ways = desk.stop ? 8 : 7): Promise<void> {
@@ -77,6 +104,7 @@ async function live(seed: number, desk: Desk, hasPhone: boolean): Promise<string
       for (const one of works)
         if (one.state === 'begun' || one.state === 'failed') Object.assign(one, { state: 'stopped', stop: stops });
     }
+    questions = 0;
     lastWordAt = work.at = desk.now();
     hasShown ||= work.isPhone;
     await desk.pass(1000);
@@ -85,14 +113,16 @@ async function live(seed: number, desk: Desk, hasPhone: boolean): Promise<string
   async function begin(text: string, isPhone: boolean, ways?: number): Promise<void> {
     const work: Work = { text, isPhone, state: 'begun', at: desk.now() };
     works.push(work);
-    await end(work, ways);
+    if (below(4) > 0) return end(work, ways);
+    work.state = 'done';
+    await insist(isPhone, below(2) === 0);
   }
 
   async function goOn(): Promise<void> {
     const isPhone = hasPhone && below(2) === 0;
     // On a phone its user knows of what it has shown. As long as that is nothing, he knows the computer.
     const known = works.filter((work) => work.isPhone || !(isPhone && hasShown));
-    const due = expected(known, lastWordAt);
+    const due = expected(known, lastWordAt, questions);
     const word = pick(WORDS);
     await desk.write(word, isPhone);
     if (due.length === 0) {
@@ -114,6 +144,8 @@ async function live(seed: number, desk: Desk, hasPhone: boolean): Promise<string
     const isPhone = hasPhone && below(2) === 0;
     hasShown ||= isPhone;
     await desk.write('¿Qué ha pasado?', isPhone);
+    if (below(4) === 0) return insist(isPhone, false);
+    questions++;
     await desk.answer(pick(['Nada más.', 'Quedó a medias. ¿Sigo?']), false);
     lastWordAt = desk.now();
     await desk.pass(1000);
