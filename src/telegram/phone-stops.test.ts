@@ -65,6 +65,22 @@ test.each([
 });
 
 test.each([
+  ['sigue', 'sigue'],
+  ['continúa', 'Copia la carpeta'],
+])('after a stop and two questions from the phone, "%s" there is for "%s"', async (word, task) => {
+  const page = await openPage(newWorld());
+  await page.write('Copia la carpeta');
+  await page.stop();
+  for (const question of ['¿Qué es un índice?', '¿Y cuándo conviene?']) {
+    await page.say(question);
+    await page.reply('Depende.');
+    await page.pass(1000);
+  }
+  await page.say(word);
+  expect(page.chat.panel._turnTaskUsers?.map(({ content }) => content)).toEqual([task]);
+});
+
+test.each([
   ['once the phone was told so', 3 * waits.nextReplies],
   ['when the phone has shown no answer since', 0],
 ])('"continúa" is for what waits %s, whatever it was asked before', async (_when, ms) => {

@@ -41,6 +41,8 @@ function takesUp(message: ChatMessage, { panel, history }: Chat): boolean {
   if (isThatWord && isTold) return true;
   // "Adelante" may be a yes, too, where nobody knows what the phone shows.
   if (!isThatWord && before && !shown) return false;
+  // After several questions it is for the last answer.
+  if (!isThatWord && before?._aside && said.at(-2)?._aside && !before._taskPending) return false;
   const tied = { ...message };
   tieYes([...history(), tied]);
   return esSoloSigue(tied);
