@@ -34,6 +34,17 @@ test.each<[string, object, object]>([
     },
     { waitingForUser: true, question: { text: '¿Cuál?', at: 10 } },
   ],
+  [
+    'names the newest question first, also beside one whose record was edited by hand',
+    {
+      waitingForUser: true,
+      messages: [
+        task('Silla', { _taskWaitingUser: { reason: '¿Roja?', entries: {} } as never }),
+        task('Puerta', waitingFor([])),
+      ],
+    },
+    { waitingForUser: true, question: { text: '¿Cuál?\n¿Roja?', at: 10 } },
+  ],
   ['prefers the stored summary', { messages: SUMMED, lastSummary: 'stored' }, { lastSummary: 'stored' }],
 ])('the index entry %s', (_, stored, expected) => {
   const blank = { id: 'a', titleCustom: false, updatedAt: 0, lastError: '', state: '' };

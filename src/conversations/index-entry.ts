@@ -1,4 +1,4 @@
-import { isRecord, textOf } from '../base/json.ts';
+import { isRecord, numberOf, recordsOf, textOf } from '../base/json.ts';
 import type { Asked, ChatMessage, Conversation, ConversationIndexEntry } from './records.ts';
 import { fieldsForIndex } from './stored-fields.ts';
 
@@ -37,7 +37,7 @@ export function questionIn(messages: readonly ChatMessage[]): Asked | undefined 
   const asked = messages.flatMap(({ _taskPending, _taskStopped, _taskWaitingUser: wait }) => {
     const text = textOf(wait?.reason);
     if (!_taskPending || _taskStopped || wait?.ids?.length || !text) return [];
-    return { text, at: wait?.entries?.at(-1)?.createdAt ?? 0 };
+    return { text, at: numberOf(recordsOf(wait?.entries).at(-1)?.createdAt) };
   });
   const [newest, ...others] = asked.sort((a, b) => b.at - a.at);
   return newest && { at: newest.at, text: [newest, ...others].map(({ text }) => text).join('\n') };

@@ -37,6 +37,8 @@ export function addCleanCopy(document: BoardDocument, board: Board, card: Kanban
   };
   delete copy.aparcadaEn;
   delete copy.paraRevisarAqui;
+  // The reason for its review is the question.
+  if (copy.waitingForUser) delete copy.revisarMotivo;
   delete copy.waitingForUser;
   board.cards[copy.id] = copy;
   return copy;

@@ -127,6 +127,7 @@ test('copies stand right after their cards, clean and on their own', () => {
     images: [{ path: '/p.png' }],
     priority: 'high',
     waitingForUser: { reason: '¿Rojo?' },
+    revisarMotivo: 'responde en su chat: ¿Rojo?',
   });
   duplicateCards(document, ['c', 'gone', 'a', 'k'], clock);
   expect(shape(document)).toEqual({ one: "waiting: a a' b | done: c c'", two: "review: k k'" });
@@ -134,6 +135,7 @@ test('copies stand right after their cards, clean and on their own', () => {
   expect(copy).toMatchObject({ runState: 'idle', doneAnswer: null, priority: 'high', createdAt: NOW });
   expect(copy?.images[0]).not.toBe(cardOf(document, 'c').images[0]);
   expect(copy).not.toHaveProperty('waitingForUser');
+  expect(copy).not.toHaveProperty('revisarMotivo');
   expect(Object.values(document.boards[1]?.cards ?? {}).map(({ aparcadaEn }) => aparcadaEn)).toEqual([NOW, undefined]);
 });
 

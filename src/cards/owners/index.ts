@@ -127,8 +127,7 @@ export function createOwners({ board, chats, clock, isRunElsewhere, live: sessio
     if (kbTeEspera(card)) return { fase: 'espera', motivo: 'tuya', hasta: 0 };
     if (isWorked && kbTurnoDeTarjeta(card)?.panel._waits) return { fase: 'espera', motivo: 'turno', hasta: 0 };
     if (isWorked) return { fase: 'trabaja', motivo: '', hasta: 0 };
-    if (isLeft && isPerhapsWorked(card)) return { fase: 'ninguna', motivo: '', hasta: 0 };
-    if (isLeft) return { fase: 'espera', motivo: '', hasta: 0 };
+    if (isLeft) return { fase: isPerhapsWorked(card) ? 'ninguna' : 'espera', motivo: '', hasta: 0 };
     // How the card fares on another computer is not known here.
     if (isRunElsewhere(card)) return { fase: 'cola', motivo: '', hasta: 0 };
     if (!runner.newcomers.mayGoOn('card', card.id)) return { fase: 'espera', motivo: 'nueva', hasta: 0 };

@@ -21,6 +21,10 @@ test('cards that another computer has started are left to it, and those of a sta
   await save();
   page.rename('title', 'new title');
   await save();
+  // Another agent's card would be none of the turn that works on it there.
+  const worked = page.cardCalled('of an agent');
+  page.session.giveCard(worked, { agentConvId: 'b' });
+  expect(worked.agentConvId).toBe('a');
 
   async function watch({ session }: typeof page) {
     const isRunElsewhere = session.isRunElsewhere;
