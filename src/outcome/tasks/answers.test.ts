@@ -130,15 +130,17 @@ test.each<[what: string, changes: Partial<KanbanCard>, runState: KanbanCard['run
   expect(other.runState).toBe('running');
 });
 
-test.each<[text: string, kbCardIds: string[], lifted: boolean]>([
+test.each<[text: string, kbCardIds: string[], lifted: boolean, fields?: Partial<KanbanCard>]>([
   ['sigue', [], true],
   ['Go ahead!', [], true],
   ['dale', [], true],
   ['haz otra cosa', [], false],
   ['termínala', ['c1'], true],
   ['termínala', ['c2'], false],
-])('a count that stood still goes on after "%s" %s', (text, kbCardIds, lifted) => {
-  const stalled = card('c1', { runState: 'idle', noAutoRecover: true });
+  // Its user has closed it.
+  ['sigue', [], false, { column: 'done' }],
+])('a count that stood still goes on after "%s" %s: %s', (text, kbCardIds, lifted, fields = {}) => {
+  const stalled = card('c1', { runState: 'idle', noAutoRecover: true, ...fields });
   const task = message('user', 1, 'A', {
     ...{ _taskExecution: 'A', _taskPending: true, _ownedCardIds: ['c1'], _taskCountStalled: true, _countStalledAt: 5 },
     _countStallCardPrior: { c1: { noAutoRecover: false, executionId: 'e1' } },

@@ -37,8 +37,13 @@ export function liftStall(
   { taskCardIds, kbSoloAparcadas }: TaskCards,
   changes: CardChanges,
 ): void {
+  const isClosed = (task: ChatMessage) => {
+    const owned = taskCardIds([task], true, true).flatMap((id) => changes.cardOf(id) ?? []);
+    return owned.length > 0 && owned.every(changes.isDone);
+  };
+  const isOpen = (task: ChatMessage) => !kbSoloAparcadas(task) && !isClosed(task);
   const candidates = stalled.filter(
-    (task) => task._taskCountStalled && (reply.ts ?? 0) > (task._countStalledAt ?? 0) && !kbSoloAparcadas(task),
+    (task) => task._taskCountStalled && (reply.ts ?? 0) > (task._countStalledAt ?? 0) && isOpen(task),
   );
   if (candidates.length === 0) return;
   const isContinue = esSoloSigue(reply);
