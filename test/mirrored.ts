@@ -168,6 +168,8 @@ export async function openMirrored(browser: Browser, markup: string, desk: Desk 
     clearInterval(timer);
     server.close();
     server.closeAllConnections();
+    // A request that a test holds up may still be on its way.
+    await page.unrouteAll({ behavior: 'ignoreErrors' });
     await Promise.all([worker.close(), page.close()]);
   });
   await page.goto(`http://localhost:${(server.address() as AddressInfo).port}`);
