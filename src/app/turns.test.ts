@@ -27,8 +27,12 @@ test('a long chat is summarized without its secrets, goes on from the summary, a
   const stored = () => readFileSync(join(world.root, '.zuv', 'compactions.json'), 'utf8');
   const lastPrompt = () => world.codex.runs('turn').at(-1)?.stdin;
 
-  await chat.say('Sigue');
+  // A summary is made on the credential of its turn, and so only while that lasts.
+  world.codex.script([{ do: 'gate', name: 'summary' }]);
+  const answer = chat.say('Sigue');
   await expect.poll(() => window.send).toHaveBeenCalledWith('chat:compacted', { convId: chat.convId });
+  world.codex.open('summary');
+  await answer;
   expect(world.claude.runs('turn')[0]?.stdin).toContain('password: [REDACTED]');
   expect(world.claude.runs('turn')[0]?.stdin).not.toContain('hunter2');
 

@@ -586,7 +586,8 @@ test('whoever has closed a dialog before he saw it does not get into it any more
   line.delay = 400;
   await page.locator('#one').focus();
   for (const key of ['Enter', 'Escape']) await page.keyboard.press(key);
-  await page.locator('#title').waitFor();
+  // It is there for a moment only, which `waitFor` can miss.
+  await page.waitForFunction(() => document.getElementById('title')?.checkVisibility());
   for (const key of ['ArrowDown', 'Delete']) await page.keyboard.press(key);
   await expect.poll(() => worker.locator('li').allInnerTexts()).toEqual(['uno']);
 });
