@@ -87,9 +87,11 @@ test('behind a launcher, however slow, the program that it starts is known, and 
   const engine = startEngine();
   const { questions } = await engine.connect();
   engine.macRecuerda('r', 'chat');
-  const { proc, owner, end } = startAgent('r', 'sleep 600 < /dev/null & read go; sleep 600; :');
+  const { proc, owner, end } = startAgent('r', 'read tool; sleep 600 < /dev/null & read go; sleep 600; :');
   const children = () => procFile(owner.pid, `task/${owner.pid}/children`).trim().split(' ');
   const inputs = () => children().map((pid) => readlinkSync(`/proc/${pid}/fd/0`));
+  proc.stdin?.write('\n');
+  await expect.poll(inputs).toEqual(['/dev/null']);
   await engine.clock.advance(5_000);
   proc.stdin?.write('\n');
   await expect.poll(inputs).toEqual(['/dev/null', readlinkSync(`/proc/${owner.pid}/fd/0`)]);
