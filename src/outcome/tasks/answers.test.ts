@@ -60,6 +60,20 @@ test.each<[what: string, replies: ChatMessage[], answered: boolean]>([
   expect(replies.some(({ _waitReplyApplied }) => _waitReplyApplied)).toBe(answered);
 });
 
+test.each<[last: string, answered: boolean]>([
+  ['Hecho. No te lo puedo enseñar.', true],
+  ['Hecho. Avísame si necesitas algo más.', true],
+  ['Hecho. Espero tu confirmación para publicarlo.', false],
+  ['Hecho. Cuando lo apruebes, lo publico.', false],
+  ['Hecho. Avísame y lo publico.', false],
+  ['Done. Just say the word and I will publish it.', false],
+])('a second answer that the manager brings, behind "%s", is for an earlier question: %s', (last, answered) => {
+  const task = waiting('A', { w: [] });
+  const brought = (ts: number, more = {}) => reply(ts, 'sí', { _automatic: true, _usersWord: ts, ...more });
+  apply([task, question('w'), brought(11, { _reviewCounts: [] }), message('assistant', 12, last), brought(13)]);
+  expect(task._taskWaitingUser === undefined).toBe(answered);
+});
+
 test('a check of identity is not answered by just any reply', () => {
   const task = waiting('A', { w: [] }, IDENTITY);
   const history = [task, question('w'), reply(11, 'sí')];

@@ -44,12 +44,16 @@ interface Reply {
   history: readonly ChatMessage[];
 }
 
-/** Finds an offer that is no question: "Si quieres, la subo." */
+/** Finds an offer that is no question, such as "Si quieres, la subo." or "Espero tu confirmación.", but no mere courtesy. */
 const OFFER = wholeWords(
   [
-    'si (?:lo )?(?:quieres|prefieres|deseas)|si te parece|(?:dime|av[ií]same) si(?! necesitas)',
-    'cuando (?:me digas|quieras)|(?<!no (?:l[oa]s? )?)puedo',
-    "if you(?:['’]d)? (?:want|like|prefer|wish)|(?:tell me|let me know) (?:if|whether) I|I can(?!['’]t)",
+    'si (?:lo )?(?:quieres|prefieres|deseas)|si te parece|cuando quieras|(?<!no (?:\\S{2,3} ){0,2})(?:puedo|podr[ií]a)',
+    '(?:d[ií]me(?:lo)?|av[ií]same|conf[ií]rma(?:me|l[oa]))(?! si (?:necesitas|tienes|algo|hay algo))',
+    '(?:me|l[oa]s?) (?:dig|dic|confirm|aprueb|autori[cz])[ae]s',
+    '(?:tu|das) (?:confirmaci[oó]n|aprobaci[oó]n|visto bueno|permiso|ok)',
+    "if you(?:['’]d)? (?:want|like|prefer|wish)|I can(?!['’]t)|I could(?! not)|you (?:confirm|approve)",
+    '(?:tell me|let me know|say (?:yes|the word))(?! if (?:you (?:need|have)|anything))',
+    'your (?:confirmation|approval|permission|ok|go-ahead)',
   ].join('|'),
 );
 
