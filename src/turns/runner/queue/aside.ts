@@ -41,8 +41,9 @@ function takesUp(message: ChatMessage, { panel, history }: Chat): boolean {
   if (isThatWord && isTold) return true;
   // "Adelante" may be a yes, too, where nobody knows what the phone shows.
   if (!isThatWord && before && !shown) return false;
-  // After several questions it is for the last answer.
-  if (!isThatWord && before?._aside && said.at(-2)?._aside && !before._taskPending) return false;
+  // After several questions it is for the last answer. The computer shows those of every phone.
+  const [earlier, last] = (_tg === undefined ? history().filter(isWord) : said).slice(-2);
+  if (!isThatWord && earlier?._aside && last?._aside && !last._taskPending) return false;
   const tied = { ...message };
   tieYes([...history(), tied]);
   return esSoloSigue(tied);

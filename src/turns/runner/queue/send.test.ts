@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { newWorld, openPage } from '../../../../test/phones.ts';
 import { memoryBoard, openRunner } from '../../../../test/runner.ts';
 import { card } from '../../../../test/tasks.ts';
 import { MINUTE } from '../../../base/durations.ts';
@@ -186,4 +187,20 @@ test("a message from the phone is the user's own order: it lifts a stop and leav
   const message = chat.panel.history.findLast(({ role }) => role === 'user');
   expect(message).toMatchObject({ text: 'Pinta', ...phone });
   expect(message).not.toHaveProperty('_automatic');
+});
+
+test.each([
+  ['sigue', 'sigue'],
+  ['continúa', 'Borra los datos'],
+])('after a stop and two questions from the phone, "%s" at the computer is for "%s"', async (word, task) => {
+  const page = await openPage(newWorld());
+  await page.write('Borra los datos');
+  await page.stop();
+  for (const question of ['¿Qué es un índice?', '¿Y cuándo conviene?']) {
+    await page.say(question);
+    await page.reply('Depende.');
+    await page.pass(1000);
+  }
+  await page.write(word);
+  expect(page.chat.panel._turnTaskUsers?.map(({ content }) => content)).toEqual([task]);
 });
