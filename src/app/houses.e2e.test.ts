@@ -159,6 +159,7 @@ test('a ChatGPT session that its vendor ends is told once, and its model comes b
   const answers = async () => (await onScreen(first.page)).slice(0, 2).map((texts) => texts.at(-1));
   await expect.poll(answers).toEqual([ended, ended]);
   expect(await toasts.jsonValue()).toEqual([expect.stringContaining('ChatGPT session expired')]);
+  await expect.poll(() => first.page.textContent('#notices')).toContain('el modelo principal es ahora Opus');
   await write(first.page, 0, 'Otra vez');
   await expect.poll(answers).toEqual(['Done.', ended]);
 
@@ -183,6 +184,7 @@ test.each(['serve', 'drop'] as const)(
     const { page } = await startApp({ world, ...freshComputer(site) });
     const status = () => page.textContent('#status');
     await expect.poll(status).toBe('Preparando Telvano (solo una vez): descargando su motor…');
+    await expect.poll(site.downloads).toBe(1);
     site[end]();
     await expect.poll(status).toBe(end === 'serve' ? '' : NOT_PREPARED);
     expect(existsSync(join(world.profile, 'runtime/bin/claude'))).toBe(end === 'serve');
