@@ -63,6 +63,7 @@ test.each<[what: string, replies: ChatMessage[], answered: boolean]>([
 test.each<[last: string, answered: boolean]>([
   ['Hecho. No te lo puedo enseñar.', true],
   ['Hecho. Avísame si necesitas algo más.', true],
+  ['Hecho. Avísame si ves algo raro.', true],
   ['Hecho. Espero tu confirmación para publicarlo.', false],
   ['Hecho. Cuando lo apruebes, lo publico.', false],
   ['Hecho. Avísame y lo publico.', false],

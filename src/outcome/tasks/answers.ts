@@ -48,11 +48,11 @@ interface Reply {
 const OFFER = wholeWords(
   [
     'si (?:lo )?(?:quieres|prefieres|deseas)|si te parece|cuando quieras|(?<!no (?:\\S{2,3} ){0,2})(?:puedo|podr[ií]a)',
-    '(?:d[ií]me(?:lo)?|av[ií]same|conf[ií]rma(?:me|l[oa]))(?! si (?:necesitas|tienes|algo|hay algo))',
+    '(?:d[ií]me(?:lo)?|av[ií]same|conf[ií]rma(?:me|l[oa]))(?! si (?:necesitas|tienes|ves|algo|hay))',
     '(?:me|l[oa]s?) (?:dig|dic|confirm|aprueb|autori[cz])[ae]s',
     '(?:tu|das) (?:confirmaci[oó]n|aprobaci[oó]n|visto bueno|permiso|ok)',
     "if you(?:['’]d)? (?:want|like|prefer|wish)|I can(?!['’]t)|I could(?! not)|you (?:confirm|approve)",
-    '(?:tell me|let me know|say (?:yes|the word))(?! if (?:you (?:need|have)|anything))',
+    '(?:tell me|let me know|say (?:yes|the word))(?! if (?:you (?:need|have|see)|anything))',
     'your (?:confirmation|approval|permission|ok|go-ahead)',
   ].join('|'),
 );
