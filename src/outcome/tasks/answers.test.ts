@@ -133,6 +133,16 @@ test('a reply that names a card releases that card alone', () => {
   expect(board.saves).toBe(1);
 });
 
+test('what the manager brings for a card answers all that was asked for it at once, and only that', () => {
+  const task = waiting('A', { w1: ['c1'], w2: ['c1', 'c2'], w3: ['c3'] });
+  const answer = reply(11, '«Mayo», a Ana', { _automatic: true, _usersWord: 11, _answersCard: 'c1' });
+  apply(
+    [task, question('w1', 'w2', 'w3'), answer],
+    ['c1', 'c2', 'c3'].map((id) => waits(id)),
+  );
+  expect(task._taskWaitingUser?.ids).toEqual(['c3']);
+});
+
 test.each<[what: string, changes: Partial<KanbanCard>, runState: KanbanCard['runState'], stillAsks: boolean]>([
   ['parked, and was stopped by the user', { column: 'review', paradaPorTi: true }, 'idle', true],
   ['in another run by now', { executionId: 'e2' }, 'idle', true],
