@@ -102,6 +102,11 @@ test.each<[reason: string, message: string, bound: boolean, task: string | null]
   [COLOURS, 'Something else. green', false, null],
   [OPEN, 'The answer is. Later', false, null],
   [OPEN, 'Aquí tienes:\nCalle Mayor 1', true, ''],
+  [OPEN, 'Aquí tienes la clave. Ponla arriba', true, ''],
+  [OPEN, 'La respuesta es la 2. ¡Muchas gracias!', true, ''],
+  [COLORES, 'La segura. Bórralos', true, ''],
+  [AGE, 'Ya. Gracias.', true, ''],
+  [SIGN_IN, 'Ya he iniciado sesión. Continúa.', false, ''],
 ])('"%s" leaves of "%s" its task', (reason, message, bound, task) => {
   expect(resumeParts(message, reason, bound)).toEqual(task === null ? null : { task });
 });

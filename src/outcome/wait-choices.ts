@@ -7,7 +7,7 @@ export const UNTIL_CHOICE = /(?:until you choose|hasta que elijas)([^.!?]*)/i;
 const FREE_CHOICE_MAX = 200;
 const CONTINUE_WORDS = ['continue', 'done', 'sigue', 'hecho', 'listo', 'go ahead', 'adelante'];
 const FILLER = wholeWords('between|among|one of|either|options?|entre|opci[oó]n(?:es)?', 'g');
-const ANNOUNCEMENT = /^(?:the answer is|la respuesta es)\s+/i;
+export const ANNOUNCEMENT = /^(?:the answer is|la respuesta es)\s+/i;
 const AT_WORD_START = phrase(WORD_START, 'y');
 const AT_WORD_END = phrase(WORD_END, 'y');
 
