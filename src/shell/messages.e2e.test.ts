@@ -7,6 +7,7 @@ import { createWorld } from '../../test/world.ts';
 import { bundleForPage } from '../../tools/build.ts';
 import { laneFolderOf } from './main/lane.ts';
 import { storageLogOf } from './main/storage.ts';
+import { ANSWER_ADDRESS } from './wire.ts';
 
 test('the four kinds of message carry values as they are, from the first statement on', async () => {
   const early = (name: string) =>
@@ -111,11 +112,17 @@ test('blocking calls work while the document is dismissed by a reload, and in th
       addEventListener('shell:save', () => { ask('save', 2e7); leaving = 'close'; });
       addEventListener('pagehide', () => ask(leaving, 1e6));`,
   });
+  await shell.main(({ waits }) => void Object.assign(waits, { silence: 60_000, save: 60_000 }));
+  // A page fetches its answers until its worker runs, and may not do so while it leaves.
+  const fetches = () =>
+    shell.page(({ transport }, address) => {
+      performance.clearResourceTimings();
+      transport.call('echo', []);
+      return performance.getEntriesByName(address).length;
+    }, ANSWER_ADDRESS);
+  await expect.poll(fetches).toBe(0);
   await shell.reload();
-  await shell.main(({ window, waits }) => {
-    waits.save = 60_000;
-    return window.close();
-  });
+  await shell.main(({ window }) => window.close());
   // At a close Chromium waits for `pagehide` only half a second, which is why a save comes before it.
   expect([shell.valuesOf('reload'), shell.valuesOf('save')]).toEqual([[1e6], [2e7]]);
 });
