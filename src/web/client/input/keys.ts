@@ -6,7 +6,7 @@ import { followPictureKey } from '../pictures.ts';
 import { type InputData, VIEW_CHANGED } from '../queue.ts';
 import { richTextOf } from '../rich-text.ts';
 import { failure } from '../state.ts';
-import { keyFieldsOf, targetOf } from './target.ts';
+import { isShown, keyFieldsOf, targetOf } from './target.ts';
 
 /** Keys that are parts of a letter, or only change the next key. */
 const SILENT = [
@@ -205,8 +205,10 @@ export function forwardKeys(parts: Parts): void {
     }
     if (isComposing) return;
     if (tools.isOpen() || (target instanceof Node && tools.contains(target))) return;
-    // With the focus nowhere, a shortcut is for the page as a whole.
-    const element = targetOf(event, host) ?? (host.firstElementChild as HTMLElement | null);
+    const found = targetOf(event, host);
+    // With the focus nowhere, a shortcut is for the page as a whole. A field that the page has just hidden still has the
+    // focus for a moment, and would swallow a letter.
+    const element = found && isShown(found) ? found : (host.firstElementChild as HTMLElement | null);
     if (!element || element.closest('.web-login') || isLists(event, element)) return;
     if (type === 'keyup') {
       // Nothing in the page hears any other key go up.

@@ -19,6 +19,9 @@ export function targetOf(event: Event, host: Element): HTMLElement | undefined {
   return target.closest<HTMLElement>(`[${NODE}]`) ?? undefined;
 }
 
+/** Whether the page shows an element. The board keeps its layout while it is hidden. */
+export const isShown = (element: Element) => element.checkVisibility({ visibilityProperty: true });
+
 function pick(event: Event, names: readonly string[]): InputData {
   const data: InputData = {};
   for (const name of names) {
