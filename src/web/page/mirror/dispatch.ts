@@ -1,4 +1,5 @@
 // Carries out in the page what the user did in his browser, as if he had done it here.
+import { digitOf } from '../../../manager/chat/digit.ts';
 import { PAGE_EVENTS } from '../../protocol/commands.ts';
 import { TAKES_FILES } from '../../protocol/uploads.ts';
 import type { WebCommand } from '../../records.ts';
@@ -49,6 +50,18 @@ function isRelease({ event, data }: Input): boolean {
     isName(code) &&
     Object.values(flags).every((flag) => typeof flag === 'boolean')
   );
+}
+
+/** Whether a key leads to another view, whatever the page shows by now: Ctrl or ⌘ with a digit. */
+function isWayElsewhere({ event, data }: Input): boolean {
+  const { key, code, ctrlKey, metaKey, altKey, shiftKey } = data;
+  const flags = {
+    ctrlKey: ctrlKey === true,
+    metaKey: metaKey === true,
+    altKey: altKey === true,
+    shiftKey: shiftKey === true,
+  };
+  return event === 'keydown' && digitOf({ key: String(key), code: String(code), ...flags }) !== undefined;
 }
 
 /**
@@ -140,7 +153,7 @@ export function createDispatch({ identity, editors, capture, gestures, typing }:
     const isOfPress = context === pressedIn && PRESS_EVENT.test(event);
     // Text goes where it was typed, whatever has opened over it, so it comes without a context.
     const isLate = context && context !== capture.context() && !isOfPress;
-    if (isLate && !isTypedAhead(input)) throw new Error('stale context');
+    if (isLate && !isTypedAhead(input) && !isWayElsewhere(input)) throw new Error('stale context');
     const found = identity.nodeOf(node);
     if (!(found instanceof Element) || !document.body.contains(found)) throw new Error('stale node');
     if (!identity.isStill(found)) throw new Error('stale action');

@@ -278,6 +278,13 @@ describe('what the user does', () => {
     expect(await page.evaluate(() => Reflect.get(window, 'seen'))).toEqual(['mouseup', 'click', 'mouseup']);
   });
 
+  test('a shortcut to another view counts, though the view in which it was pressed is gone by now', async () => {
+    const { act } = await open();
+    const press = (key: string) => act('words', 'keydown', { key, code: 'Digit3', ctrlKey: true }, 'gone');
+    expect(await press('3')).toMatchObject({ dispatched: true });
+    await expect(press('-')).rejects.toThrow('stale context');
+  });
+
   test('a click into a text takes the focus back there, wherever the page has moved it since', async () => {
     const { page, act } = await open();
     await act('name', 'focusin');
