@@ -2,18 +2,20 @@
 // the user's next word for them.
 import type { CardBoard } from '../../board/card-board.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
+import { lastRequest } from '../../conversations/message-kinds.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
 import type { CardChanges } from './card-changes.ts';
 import type { TaskCards } from './cards.ts';
 import { isGivenAway } from './holds.ts';
-import { drives, esSoloSigue } from './kinds.ts';
+import { esSoloSigue, tasksOfTurn } from './kinds.ts';
+import { isReply } from './replies.ts';
 import { sinceFinished } from './unfinished.ts';
 import { isOnlyYes } from './yes.ts';
 
 /** The card's id stands in no brackets there: with them the note would pass for the newest words of one that comes back. */
 const note = (content: string): ChatMessage => ({ role: 'user', _hidden: true, _aviso: true, content: `[${content}]` });
 
-export const deletedCard = (id: string) =>
+const deletedCard = (id: string) =>
   note(
     `The user has deleted the board card “${id}”. Do no more work on it, unless he brings it back and starts it with ▶.`,
   );
@@ -21,10 +23,9 @@ const closedCard = (id: string) => note(`The board card “${id}” is closed, s
 const givenCard = (id: string) =>
   note(`Another agent has the board card “${id}” now, so the next message is not for it.`);
 
-const isLeft = ({ _taskPending, _taskRetired, _taskWaitingUser }: ChatMessage) =>
-  Boolean(_taskPending || _taskRetired) && !_taskWaitingUser;
+const isLeft = ({ _taskPending, _taskRetired }: ChatMessage) => Boolean(_taskPending || _taskRetired);
 
-/** Puts what the agent has not been told yet in front of the user's new word. */
+/** Tells what the agent has not heard yet, in front of what its turn begins with. */
 export function tellLostCards(
   host: ChatHost,
   board: CardBoard,
@@ -32,16 +33,22 @@ export function tellLostCards(
   { cardOf }: Pick<CardChanges, 'cardOf'>,
 ): void {
   const history = host.history();
-  const word = history.findLast(drives);
-  if (!word || word._hidden || word.kbCard || !history.some(isLeft)) return;
+  const word = lastRequest(history);
+  if (!word || !history.some(isLeft)) return;
 
+  // A card that has just asked something is left, too. Its deletion has ended that task by now.
+  const lastTasks = tasksOfTurn(history, history.findLastIndex(isReply));
+  const since = new Set([...sinceFinished(word, history), ...lastTasks]);
   // With any other words the user says what he wants.
   const isMere = esSoloSigue(word) || (isOnlyYes(word) && !word._respondeA);
+  let at = history.indexOf(word);
+  // A note on the message itself stays next to it.
+  while (history[at - 1]?._aviso && history[at - 1]?.role === 'user') at--;
 
   function noteFor(task: ChatMessage, cardId: string): ChatMessage[] {
     const card = cardOf(cardId);
     if (!card) return board.kbBorrada(cardId) ? [deletedCard(cardId)] : [];
-    if (!isMere) return [];
+    if (!isMere || !since.has(task) || task._taskWaitingUser) return [];
     if (isGivenAway(task, card, host)) return [givenCard(cardId)];
     return board.kbEnHechos(card) ? [closedCard(cardId)] : [];
   }
@@ -50,9 +57,11 @@ export function tellLostCards(
   const isNew = (task: ChatMessage, { content }: ChatMessage) =>
     !history.slice(history.indexOf(task)).some((message) => message.content === content);
 
-  for (const task of sinceFinished(word, history).filter(isLeft)) {
+  // A deletion counts however old the task is, unless that was over long before.
+  const left = history.slice(0, at).filter((task) => task._taskPending || (task._taskRetired && since.has(task)));
+  for (const task of left) {
     const cardIds = new Set([...taskCardIds([task], true, true), ...(task._retiredCardIds ?? [])]);
     const notes = [...cardIds].flatMap((id) => noteFor(task, id)).filter((one) => isNew(task, one));
-    if (notes.length > 0) history.splice(history.indexOf(word), 0, ...notes);
+    history.splice(at, 0, ...notes);
   }
 }
