@@ -9,7 +9,7 @@ import { PLAN_LARGO } from '../../plans/index.ts';
 import { toldAs } from '../line-text.ts';
 import { isTooMany, relaysOf } from '../relays.ts';
 import type { Directive, ReplyTurn } from '../reply-outcome.ts';
-import { isNamed, isVisible } from '../tasks/kinds.ts';
+import { isVisible } from '../tasks/kinds.ts';
 import { asks, isReply } from '../tasks/replies.ts';
 import { usersWord } from '../users-word.ts';
 import { agentMeant, nameOf } from './agents.ts';
@@ -77,15 +77,9 @@ const wentOn = ({ history, panel }: ChatHost, since: number) =>
       (message.ts ?? 0) > since && (isReply(message) ? asks(message) : isVisible(message) && !message._automatic),
   );
 
-/** Whether the open card has asked its user there. What he says of it once he has answered is for no other card. */
-function hasAsked({ history }: ChatHost, card: string): boolean {
-  const answered = history().flatMap(({ _waitReplyApplied, _respondeA = [] }) => (_waitReplyApplied ? _respondeA : []));
-  return history().some(
-    (task) =>
-      task._taskPending &&
-      (task._taskWaitingUser?.ids.includes(card) || (task._ownedCardIds?.includes(card) && isNamed(task, answered))),
-  );
-}
+/** Whether the card is, or was, work of that chat. Then what its user says of it is for no other card. */
+const hasWorkedOn = ({ history }: ChatHost, card: string) =>
+  history().some(({ _ownedCardIds }) => _ownedCardIds?.includes(card));
 
 /**
  * Brings one agent's words into another one's chat. `from` is the chat whose turn writes. Only the manager passes on what
@@ -103,7 +97,7 @@ async function deliver(
   const answered = isAnswer ? word?.ts : undefined;
   if (answered !== undefined && wentOn(to, answered)) return { refused: WENT_ON };
   if (word && !isAnswer) word._handedOn = [...(word._handedOn ?? []), card];
-  const answersCard = answered !== undefined && hasAsked(to, card) ? card : undefined;
+  const answersCard = answered !== undefined && hasWorkedOn(to, card) ? card : undefined;
   let isTooLate = false;
   const stopWaiting = clock.after(PATIENCE, () => {
     isTooLate = true;

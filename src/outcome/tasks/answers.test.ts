@@ -155,22 +155,28 @@ test.each<[what: string, changes: Partial<KanbanCard>, runState: KanbanCard['run
   expect(other.runState).toBe('running');
 });
 
-test.each<[text: string, kbCardIds: string[], lifted: boolean, fields?: Partial<KanbanCard>]>([
-  ['sigue', [], true],
-  ['Go ahead!', [], true],
-  ['dale', [], true],
-  ['haz otra cosa', [], false],
-  ['termínala', ['c1'], true],
-  ['termínala', ['c2'], false],
+/** The manager brings it for that card. */
+const brought = (_answersCard: string) => ({ _automatic: true, _usersWord: 6, _answersCard });
+
+test.each<[text: string, names: Partial<ChatMessage>, lifted: boolean, fields?: Partial<KanbanCard>]>([
+  ['sigue', {}, true],
+  ['Go ahead!', {}, true],
+  ['dale', {}, true],
+  ['haz otra cosa', {}, false],
+  ['termínala', { kbCardIds: ['c1'] }, true],
+  ['termínala', { kbCardIds: ['c2'] }, false],
+  ['sigue', brought('c1'), true],
+  ['No, déjala', brought('c1'), false],
+  ['sigue', brought('c2'), false],
   // Its user has closed it.
-  ['sigue', [], false, { column: 'done' }],
-])('a count that stood still goes on after "%s" %s: %s', (text, kbCardIds, lifted, fields = {}) => {
+  ['sigue', {}, false, { column: 'done' }],
+])('a count that stood still goes on after "%s" %j: %s', (text, names, lifted, fields = {}) => {
   const stalled = card('c1', { runState: 'idle', noAutoRecover: true, ...fields });
   const task = message('user', 1, 'A', {
     ...{ _taskExecution: 'A', _taskPending: true, _ownedCardIds: ['c1'], _taskCountStalled: true, _countStalledAt: 5 },
     _countStallCardPrior: { c1: { noAutoRecover: false, executionId: 'e1' } },
   });
-  apply([task, reply(4, 'sigue'), reply(6, text, { kbCardIds })], [stalled, card('c2')]);
+  apply([task, reply(4, 'sigue'), reply(6, text, names)], [stalled, card('c2')]);
   expect(task._taskCountStalled).toBe(lifted ? undefined : true);
   expect(stalled).toMatchObject({ runState: lifted ? 'running' : 'idle', noAutoRecover: !lifted });
 });

@@ -48,10 +48,12 @@ export function liftStall(
   if (candidates.length === 0) return;
   const isContinue = esSoloSigue(reply);
   const saysGoOn = isContinue || GO_AHEAD.test(writtenText(reply).trim());
+  const { _answersCard: card } = reply;
   const meant = candidates.findLast((task) => {
+    const owned = taskCardIds([task], true);
+    if (card && !owned.includes(card)) return false;
     // A yes is for what asked, and for no task that stood still before.
     if (cardIds.length === 0) return isYes(reply) ? isNamed(task, reply._respondeA) : saysGoOn;
-    const owned = taskCardIds([task], true);
     return cardIds.every((id) => owned.includes(id));
   });
   if (!meant) return;
