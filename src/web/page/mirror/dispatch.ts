@@ -53,16 +53,8 @@ function isRelease({ event, data }: Input): boolean {
 }
 
 /** Whether a key leads to another view, whatever the page shows by now: Ctrl or ⌘ with a digit. */
-function isWayElsewhere({ event, data }: Input): boolean {
-  const { key, code, ctrlKey, metaKey, altKey, shiftKey } = data;
-  const flags = {
-    ctrlKey: ctrlKey === true,
-    metaKey: metaKey === true,
-    altKey: altKey === true,
-    shiftKey: shiftKey === true,
-  };
-  return event === 'keydown' && digitOf({ key: String(key), code: String(code), ...flags }) !== undefined;
-}
+const isWayElsewhere = (input: Input) =>
+  input.event === 'keydown' && digitOf(eventOf(input) as KeyboardEvent) !== undefined;
 
 /**
  * Whether the input may find nothing any more without a word to the user: the click, the drop or the key that follows
@@ -225,6 +217,8 @@ export function createDispatch({ identity, editors, capture, gestures, typing }:
   function activate(input: Input, element: Element): void {
     const { event, data } = input;
     if (isTypedAhead(input)) document.execCommand('insertText', false, String(data.key));
+    const isBackspace = event === 'keydown' && data.key === 'Backspace';
+    if (isBackspace && isForFocus(input) && takesText(element)) document.execCommand('delete');
     const isEnter = event === 'keydown' && data.key === 'Enter';
     const isSpace = event === 'keyup' && data.key === ' ';
     if (isEnter && element instanceof HTMLInputElement && !data.ctrlKey && !data.metaKey && !data.altKey) {

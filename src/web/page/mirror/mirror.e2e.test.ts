@@ -285,6 +285,14 @@ describe('what the user does', () => {
     await expect(press('-')).rejects.toThrow('stale context');
   });
 
+  test('letters and Backspace for the page as a whole change the text that has the focus', async () => {
+    const { page, snapshot, act } = await open();
+    await act('name', 'focusin', { selectionStart: 3, selectionEnd: 3 });
+    const { id } = (await snapshot()).tree;
+    for (const key of ['Backspace', 'Backspace', 'n']) await act(id, 'keydown', { key });
+    expect(await page.locator('#name').inputValue()).toBe('An');
+  });
+
   test('a click into a text takes the focus back there, wherever the page has moved it since', async () => {
     const { page, act } = await open();
     await act('name', 'focusin');
