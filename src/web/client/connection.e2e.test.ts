@@ -195,16 +195,18 @@ test('an ended session keeps unsent words for the next, and a sign-out keeps not
 
 test('words outlive their tab until they are discarded, and a sign-out takes them from all tabs', async () => {
   const { server, proxy, open, signIn, openSignedIn } = await openBrowser();
-  async function writeWithoutLine(page: Page, words: string): Promise<void> {
+  /** `leave`: ends the tab before it has its line again. */
+  async function writeWithoutLine(page: Page, words: string, leave?: () => Promise<void>): Promise<void> {
     proxy.line.isUp = false;
     await message(page).fill(words);
     await page.clock.runFor(TICK);
+    await leave?.();
     proxy.line.isUp = true;
   }
   const closed = await openSignedIn();
-  await writeWithoutLine(closed, 'uno');
-  // Ended as a phone does it, without a word to its page.
-  await closed.close();
+  // Ended as a phone does it, without a word to its page. One that came late would keep its control for good: the
+  // server's time stands still.
+  await writeWithoutLine(closed, 'uno', () => closed.close());
   await server.clock.advance(LEASE);
   const one = await open();
   await inControl(one);
