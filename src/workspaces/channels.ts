@@ -73,6 +73,8 @@ export interface PickedFolder {
 /** What the user is asked for. */
 export interface FolderQuestion {
   title: string;
+  /** A sentence under the title. */
+  message?: string;
   /** The name of a new folder, offered in the one that the picker opens at, which will not do itself. */
   newFolder?: string;
   /** Whether it is for a workspace, so that only a folder inside the data root will do. */
