@@ -26,7 +26,7 @@ interface Stop {
 const leaveCard = ({ id }: KanbanCard, { isGone }: Stop): ChatMessage => ({
   role: 'user',
   _hidden: true,
-  content: `[The user has ${isGone ? 'deleted' : 'stopped'} the board card [${id}]. Do no more work on it, and go on with the rest.]`,
+  content: `[The user has ${isGone ? 'deleted' : 'stopped'} the board card [${id}]. Do no more work on it than he asks for anew, and go on with the rest.]`,
 });
 
 export function createCardStops(ports: CardPorts, parts: CardParts): CardStops {
