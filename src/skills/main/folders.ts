@@ -1,4 +1,4 @@
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { attempt } from '../../base/answer.ts';
 import type { FileSystem } from '../../base/main/services.ts';
 import { statusOf, unlessAbsent } from '../../base/main/status.ts';
@@ -28,6 +28,13 @@ export function skillNames(fs: FileSystem, folder: string): string[] {
 export function esMismoArbol(fs: FileSystem, a: string, b: string): boolean {
   const [one, other] = [a, b].map((path) => unlessAbsent(() => fs.statSync(path)));
   return one !== undefined && one.dev === other?.dev && one.ino === other.ino;
+}
+
+/** Whether Claude Code finds a skills folder from a working folder as its user's own. */
+export function isFoundFrom({ services: { fs, env, folders } }: MainContext, folder: string, global: string): boolean {
+  // The user may have it look elsewhere, where we make no link. It takes a relative path from its working folder.
+  const library = resolve(folder, env.CLAUDE_CONFIG_DIR || claudeFolder(folders.home), 'skills');
+  return attempt(() => esMismoArbol(fs, library, global)) ?? false;
 }
 
 /** A free name for a skill that comes from `folder` while the skills folder has another one of its name. */

@@ -5,7 +5,7 @@ import { statusOf } from '../../base/main/status.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import { dataRoot } from '../../workspaces/main/index.ts';
 import { arbolesIguales } from './compare.ts';
-import { esMismoArbol, freeName, ownSkills, prepareSkillsFolder, skillNames } from './folders.ts';
+import { esMismoArbol, freeName, isFoundFrom, ownSkills, prepareSkillsFolder, skillNames } from './folders.ts';
 import { ponOrigen, renameInText } from './marks.ts';
 import { anchorOutwardLinks } from './outward.ts';
 import { copySkill } from './transfer.ts';
@@ -31,8 +31,10 @@ async function importSkill(job: Job, folder: string, name: string, coming: strin
   const { context, project, global, result } = job;
   const { fs } = context.services;
   const source = join(folder, name);
+  const { zuvSkillsDir } = dataRoot;
   // A workspace needs none that everybody has.
-  for (const folder of new Set([global, dataRoot.zuvSkillsDir])) {
+  const places = isFoundFrom(context, project, zuvSkillsDir) ? [global, zuvSkillsDir] : [global];
+  for (const folder of new Set(places)) {
     if (folder && (await arbolesIguales(fs, source, join(folder, name)))) return void result.iguales.push(name);
   }
   const isTaken = statusOf(fs, join(global, name)) !== undefined;
