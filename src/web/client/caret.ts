@@ -6,16 +6,24 @@ type Place = readonly number[];
 const isPiece = (node: Node) => node instanceof Text && node.previousSibling instanceof Text;
 const wholeNodes = (nodes: Iterable<Node>) => [...nodes].filter((node) => !isPiece(node));
 
+/** How many whole nodes there are up to this one. Each new state asks, so a long text is not copied into a list. */
+function countUpTo(last: Node | null | undefined): number {
+  let count = 0;
+  for (let node = last; node; node = node.previousSibling) if (!isPiece(node)) count++;
+  return count;
+}
+
 /** The place of an offset: the way from the field down to the node, and then within it. */
 function placeIn(field: Element, node: Node, offset: number): Place {
   if (isPiece(node)) {
     const before = node.previousSibling as Text;
     return placeIn(field, before, before.length + offset);
   }
-  const within = node instanceof Text ? offset : wholeNodes([...node.childNodes].slice(0, offset)).length;
-  const { parentNode } = node;
-  if (node === field || !parentNode) return [within];
-  return [...placeIn(field, parentNode, [...parentNode.childNodes].indexOf(node as ChildNode)), within];
+  const place = [node instanceof Text ? offset : countUpTo(node.childNodes[offset - 1])];
+  for (let inner = node; inner !== field && inner.parentNode; inner = inner.parentNode) {
+    place.unshift(countUpTo(inner.previousSibling));
+  }
+  return place;
 }
 
 /** Where a place is now, or as near as there is one. */
