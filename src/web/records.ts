@@ -44,6 +44,8 @@ export interface NativeDialog {
   id: string;
   kind: 'folder' | 'browse';
   title: string;
+  /** A sentence under the title. */
+  message?: string;
   /** The handle of the folder that it opens at. A browser never names a path. */
   defaultFolder: string;
   /** The free name of a new folder, when one is offered. Then `defaultFolder` cannot be chosen itself. */

@@ -49,7 +49,7 @@ export function createFolders(parts: Parts, act: NativeAction) {
   }
 
   function open(dialog: NativeDialog): void {
-    const { id, kind, title, defaultFolder, newFolder } = dialog;
+    const { id, kind, title, message, defaultFolder, newFolder } = dialog;
     const isBrowsing = kind === 'browse';
     const place: Place = left?.id === id ? left : { id, folder: defaultFolder, name: newFolder ?? '' };
     const path = make('p', { className: 'web-folder-path' });
@@ -125,6 +125,7 @@ export function createFolders(parts: Parts, act: NativeAction) {
     });
     const content = [
       make('h2', { textContent: title }),
+      ...(message ? [make('p', { textContent: message })] : []),
       path,
       list,
       name,

@@ -32,8 +32,9 @@ test('a question for a new folder is answered by keyboard alone, and nothing of 
   const { page } = await openMirrored(browser, MARKUP, desk);
   await composer(page).click();
   await page.keyboard.type('hola ');
-  const picked = desk.pickFolder({ ...question, newFolder: 'uno' });
+  const picked = desk.pickFolder({ ...question, message: 'Nada se copia.', newFolder: 'uno' });
   await overlay(page).getByRole('button', { name: '📁 uno' }).waitFor();
+  expect(await overlay(page).getByText('Nada se copia.').isVisible()).toBe(true);
   expect(await page.getByPlaceholder('Nombre de nueva carpeta').inputValue()).toBe('uno 2');
   // The data root itself is no answer.
   expect(await overlay(page).getByRole('button', { name: 'Seleccionar' }).count()).toBe(0);

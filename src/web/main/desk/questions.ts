@@ -29,12 +29,13 @@ export function createQuestions(
   const inFront = () => asked[0]?.dialog ?? null;
   const inHand = (id: unknown) => (asked[0]?.dialog.id === id ? asked[0] : undefined);
 
-  async function dialogFor({ title, defaultPath, newFolder }: FolderOptions): Promise<NativeDialog> {
+  async function dialogFor({ title, message, defaultPath, newFolder }: FolderOptions): Promise<NativeDialog> {
     const { id: defaultFolder, path } = folders.startingAt(defaultPath);
     return {
       id: randomToken(),
       kind: 'folder',
       title: title || 'Seleccionar carpeta del servidor',
+      ...(message && { message }),
       defaultFolder,
       ...(newFolder && { newFolder: await freeName(services, path, newFolder) }),
     };
