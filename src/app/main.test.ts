@@ -6,6 +6,7 @@ import {
   readdirSync,
   readFileSync,
   readlinkSync,
+  renameSync,
   rmSync,
   utimesSync,
   writeFileSync,
@@ -380,6 +381,16 @@ describe('ending', () => {
     for (let left = 4; left > 0 && over.mock.calls.length === 0; left--) await app.clock.advance(waits.unsavedAtQuit);
     await expect.poll(() => over.mock.calls.length).toBe(1);
     expect([app.shell.dialogs.message.mock.calls.length, errorLog(app.world)]).toEqual([questions, log]);
+  });
+
+  test('a quit after the data root was renamed says that it is missing, not that the disk is full', async () => {
+    const app = await started();
+    app.showFirstView();
+    vi.spyOn(app.context.stores.chats, 'keepUnsaved').mockResolvedValueOnce(false);
+    renameSync(app.world.root, `${app.world.root} 2`);
+    await app.shell.emit('will-quit');
+    const detail = expect.stringContaining('No se encuentra tu carpeta');
+    expect(app.shell.dialogs.message).toHaveBeenCalledWith(expect.objectContaining({ detail }));
   });
 
   test.each<[string, string, (world: World) => void]>([
