@@ -22,11 +22,14 @@ interface Stop {
   isGone: boolean;
 }
 
+/** Of a deleted card its user may still want some of the work in the chat. */
+const UNLESS_ASKED = ' than he asks for anew (a mere “go on” is not for it)';
+
 /** Tells an agent to leave the card that goes on with others of the same task, in this turn or in the next one. */
 const leaveCard = ({ id }: KanbanCard, { isGone }: Stop): ChatMessage => ({
   role: 'user',
   _hidden: true,
-  content: `[The user has ${isGone ? 'deleted' : 'stopped'} the board card [${id}]. Do no more work on it than he asks for anew, and go on with the rest.]`,
+  content: `[The user has ${isGone ? 'deleted' : 'stopped'} the board card [${id}]. Do no more work on it${isGone ? UNLESS_ASKED : ''}, and go on with the rest.]`,
 });
 
 export function createCardStops(ports: CardPorts, parts: CardParts): CardStops {
