@@ -89,3 +89,13 @@ test('a service, which starts without npm, keeps its variables', () => {
   forgetNpm(env);
   expect(env).toEqual(own);
 });
+
+test('in the terminal of an editor that npm has started, all that stood on the search path before stays', () => {
+  const PATH = '/own/bin:/editor/node_modules/.bin:/npm/node-gyp-bin:/usr/bin';
+  const env = {
+    npm_lifecycle_event: 'start',
+    PATH: `/code/telvano/node_modules/.bin:/code/node_modules/.bin:/npm/node-gyp-bin:${PATH}`,
+  };
+  forgetNpm(env);
+  expect(env.PATH).toBe(PATH);
+});
