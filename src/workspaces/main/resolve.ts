@@ -9,7 +9,9 @@ import { settlePlace } from './export/copied.ts';
 import { settleExportCopy } from './export/opened.ts';
 import { isOnMissingDrive } from './first-run/places.ts';
 import { takeRootAsOwn } from './known/index.ts';
+import { keepStoresOutOfCommits } from './links/commits.ts';
 import { type LostRoot, lostRoot } from './lost.ts';
+import { isDataRoot } from './marks.ts';
 import { type MoveNote, noteRootMoved, readRootMoved, removeNote } from './moves.ts';
 import { writeNote } from './notes.ts';
 import { dataRoot, placeRoot, type RootPorts } from './root.ts';
@@ -103,6 +105,8 @@ async function findRoot(context: MainContext, ports: RootPorts, preset: RootPres
 /** Fills `dataRoot` from the pointer, else the moved root, else the user's choice. A server never asks. */
 export async function resolveDataRoot(context: MainContext, ports: RootPorts, preset: RootPreset): Promise<string> {
   const { root, oldRoot } = await findRoot(context, ports, preset);
+  // A server's first root is only pointed at until now.
+  const isNew = !isDataRoot(context.services.fs, root);
   dataRoot.isOwn = preset.selfTestRoot !== undefined || getZuvRoot(context) === root;
   rememberRootId(context, root);
 
@@ -121,6 +125,7 @@ export async function resolveDataRoot(context: MainContext, ports: RootPorts, pr
   // Whoever runs the service has put that folder there, and nobody could answer there.
   if (isServerEngine(context.modes) && root === defaultRoot(context)) attempt(() => takeRootAsOwn(context));
   makeDataFolders(context, root);
+  if (isNew) attempt(() => keepStoresOutOfCommits(context.services.fs, root));
   await settlePlace(context, ports);
   await settleExportCopy(context, ports);
   return root;

@@ -117,6 +117,17 @@ describe('finding the root', () => {
     }
   });
 
+  test("a server's new root stays out of the commits of the project in which it begins", async () => {
+    const { start, profile, root } = setUp({ modes: { ZUV_WEB_MODE: true } });
+    fs.mkdirSync(root, { recursive: true });
+    git(root, 'init', '-q');
+    put(profile, { 'zuv-root': root });
+    await start();
+    put(root, { '.zuv/conversations.json': '[]' });
+    git(root, 'add', '-A');
+    expect(git(root, 'ls-files')).toEqual([]);
+  });
+
   test('a self-test uses its own root and leaves the pointer alone', async () => {
     const { context, start, home, root } = setUp();
     await start();
