@@ -195,20 +195,21 @@ test('an ended session keeps unsent words for the next, and a sign-out keeps not
 
 test('words outlive their tab until they are discarded, and a sign-out takes them from all tabs', async () => {
   const { server, proxy, open, signIn, openSignedIn } = await openBrowser();
-  /** `leave`: ends the tab before it has its line again. */
-  async function writeWithoutLine(page: Page, words: string, leave?: () => Promise<void>): Promise<void> {
+  async function writeWithoutLine(page: Page, words: string): Promise<void> {
     proxy.line.isUp = false;
     await message(page).fill(words);
     await page.clock.runFor(TICK);
-    await leave?.();
-    proxy.line.isUp = true;
   }
   const closed = await openSignedIn();
-  // Ended as a phone does it, without a word to its page. One that came late would keep its control for good: the
-  // server's time stands still.
-  await writeWithoutLine(closed, 'uno', () => closed.close());
-  await server.clock.advance(LEASE);
+  await writeWithoutLine(closed, 'uno');
+  // Ended as a phone does it, without a word to its page.
+  await closed.close();
+  // Asks behind all that the closed tab has sent. What came of that once the line is back would keep its control for good:
+  // the server's time stands still.
   const one = await open();
+  proxy.line.isUp = true;
+  await server.clock.advance(LEASE);
+  await one.reload();
   await inControl(one);
   await expect.poll(() => draft(one).count()).toBe(1);
   expect(await draft(one).inputValue()).toBe('uno');
@@ -221,6 +222,7 @@ test('words outlive their tab until they are discarded, and a sign-out takes the
   expect(await draft(one).count()).toBe(0);
 
   await writeWithoutLine(one, 'dos');
+  proxy.line.isUp = true;
   const two = await open();
   await two.getByText('Enviar').waitFor();
   await two.keyboard.press('F10');
