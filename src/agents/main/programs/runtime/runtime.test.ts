@@ -205,14 +205,17 @@ test('who waits for another npm before an installation is told of it, and so is 
   const busy = put(join(own.world.folder, 'busy'), '');
   const npm = join(own.runtime, own.name, 'bin/npm');
   const text = fs.readFileSync(npm, 'utf8');
-  put(npm, text.replace('cp -a', `while [ -e '${busy}' ]; do /bin/sleep 0.02; done\ncp -a`));
+  // Only an installation holds up another one, not what asks for a version or downloads it before.
+  const wait = `case "$*" in install*) while [ -e '${busy}' ]; do /bin/sleep 0.02; done;; esac`;
+  put(npm, text.replace('cp -a', `${wait}\ncp -a`));
   const update = own.actualizaCli('claude');
-  await expect.poll(() => own.npmRuns().length).toBe(2);
+  await expect.poll(() => own.npmRuns().at(-1)).toMatch(/^install .*@latest$/);
+  const runs = own.npmRuns();
   fs.rmSync(join(own.runtime, 'bin/codex'));
   const heard = vi.fn();
   const installed = own.ensureCodex(heard);
   await expect.poll(() => heard.mock.calls.length).toBe(1);
-  expect([heard.mock.lastCall?.[0], own.npmRuns().length]).toEqual([expect.stringContaining('instalando'), 2]);
+  expect([heard.mock.lastCall?.[0], own.npmRuns()]).toEqual([expect.stringContaining('instalando'), runs]);
   const joining = vi.fn();
   const joined = own.ensureRuntime(joining);
   expect(joining.mock.calls).toEqual(heard.mock.calls);
