@@ -41,8 +41,12 @@ export function htmlOfPortion(portion: HTMLElement, html: string): string {
  * what is around it.
  */
 export function layOutAtCaret(): void {
-  const { anchorNode, focusNode } = getSelection() ?? {};
-  for (const node of [anchorNode, focusNode]) {
+  const { anchorNode, anchorOffset = 0, focusNode, focusOffset = 0 } = getSelection() ?? {};
+  // In a card that was just opened, the caret stands before the first portion, and not yet in it.
+  for (const node of [
+    anchorNode?.childNodes[anchorOffset] ?? anchorNode,
+    focusNode?.childNodes[focusOffset] ?? focusNode,
+  ]) {
     const portion = (node instanceof Element ? node : node?.parentElement)?.closest(`.${PORTION}`);
     for (const near of [portion?.previousElementSibling, portion, portion?.nextElementSibling]) {
       if (near && isPortion(near)) near.classList.add('kb-near');
