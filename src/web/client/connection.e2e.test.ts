@@ -130,7 +130,7 @@ test('all can be stopped while the tab still asks for control, and the view goes
   const { promise, end: goOn } = held<void>();
   server.host.cancelGestures.mockReturnValueOnce(promise);
   await signIn(page);
-  await page.getByText('Enviar').waitFor();
+  await expect.poll(() => server.host.cancelGestures.mock.calls).toHaveLength(1);
   await page.keyboard.press('F10');
   await page.getByText('Detener todo').click();
   await page.getByText('Agentes detenidos.').first().waitFor();
