@@ -61,7 +61,8 @@ test('deleting with files ends the agent, and takes the folder and its chats for
   await control.choose(MENU, 'Eliminar espacio de trabajo');
   await page.getByRole('button', { name: 'Eliminar espacio de trabajo + todos sus archivos' }).click();
   await expect.poll(() => onScreen(page)).toEqual([['pregunta b', 'respuesta b']]);
-  expect(await page.textContent('#toast')).toBe('Espacio de trabajo y todos sus archivos eliminados.');
+  // The other workspace is in view before the files are gone.
+  await expect.poll(() => page.textContent('#toast')).toBe('Espacio de trabajo y todos sus archivos eliminados.');
   expect([isRunning(pid), ...['uno', 'dos'].map((name) => existsSync(join(world.root, name)))]).toEqual([
     false,
     false,
