@@ -60,6 +60,8 @@ it('leaves out a newer copy that npm has installed in Windows', async () => {
   await loadCliPaths(context);
   await choice.eligeClaudeMasNuevo();
   expect(cliPaths.CLAUDE_BIN).toBe(own);
+  // Agents call it by its name.
+  expect(execFileSync('claude', { env: cliPaths.CLAUDE_ENV }).toString()).toBe('3.0.0 (Claude Code)\n');
 });
 
 it("ends at the real program when the chosen one is a user's script that asks the next on the search path", async () => {
