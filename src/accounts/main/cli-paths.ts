@@ -1,5 +1,5 @@
 // Which files `claude`, `codex`, `npm` and `node` stand for, and the environment that agent children start from.
-import { delimiter, dirname, join } from 'node:path';
+import { basename, delimiter, dirname, join } from 'node:path';
 import { attempt } from '../../base/answer.ts';
 import { findProgram, isProgram } from '../../base/main/programs.ts';
 import type { Environment } from '../../base/main/services.ts';
@@ -95,6 +95,14 @@ export function loadCliPaths(host: CliHost): Promise<void> {
   };
   return locateAll(host);
 }
+
+/** The environment in which this program installs and updates. Debian's npm works only on the Node.js beside it. */
+export const maintenanceEnv = (program: string): Environment => {
+  const { CLAUDE_ENV } = cliPaths;
+  return basename(program) === 'npm'
+    ? { ...CLAUDE_ENV, PATH: dirname(program) + delimiter + CLAUDE_ENV.PATH }
+    : CLAUDE_ENV;
+};
 
 /** `CLAUDE_BIN`, as soon as the search for it has ended. The file may not exist. */
 export async function claudeProgram(): Promise<string> {

@@ -1,7 +1,7 @@
 // Runs npm and the CLIs' own updaters. They outlive a stop of all agents and the application itself, because an install
 // that is cut short leaves the only copy broken.
 import type { ChildProcess, StdioOptions } from 'node:child_process';
-import { cliPaths } from '../../../accounts/main/cli-paths.ts';
+import { maintenanceEnv } from '../../../accounts/main/cli-paths.ts';
 import { scrubProviderCredentialEnv } from '../../../accounts/main/provider-variables.ts';
 import { attempt, attemptAsync, messageOf } from '../../../base/answer.ts';
 import { pause } from '../../../base/clock.ts';
@@ -61,7 +61,7 @@ export function createNpm({ services }: MainContext, { processes }: Pick<Program
     stdio: StdioOptions,
   ): ChildProcess {
     // Any package's install script could read a key.
-    const keyless = { ...scrubProviderCredentialEnv(cliPaths.CLAUDE_ENV), ...env };
+    const keyless = { ...scrubProviderCredentialEnv(maintenanceEnv(program)), ...env };
     const marked = folder ? { ...keyless, [RUN_MARK]: markOf(folder) } : keyless;
     return processes.spawnUntracked(program, args, { env: marked, detached: true, stdio });
   }

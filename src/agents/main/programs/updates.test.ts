@@ -4,7 +4,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { testContext } from '../../../../test/context.ts';
 import { systemError, watchedFs } from '../../../../test/faults.ts';
 import { put } from '../../../../test/files.ts';
-import { cliPaths, loadCliPaths } from '../../../accounts/main/cli-paths.ts';
+import { cliPaths, loadCliPaths, refreshBins } from '../../../accounts/main/cli-paths.ts';
 import { HOUR, MINUTE } from '../../../base/durations.ts';
 import type { GrokUpdateResult } from '../../records.ts';
 import { _barreraCli } from '../barriers.ts';
@@ -367,6 +367,20 @@ test('of a registry that answers slowly the whole program is there before turns 
   fs.rmSync(String(slow));
   await update;
   expect(fs.readFileSync(String(got), 'utf8')).toContain('1.1.0-linux');
+});
+
+test("an npm runs on its own Node.js, also where another stands before it on the user's search path", async () => {
+  const own = await computer();
+  const system = join(own.world.folder, 'system');
+  fs.mkdirSync(system);
+  fs.renameSync(join(own.runtime, 'bin/npm'), join(system, 'npm-cli'));
+  script(join(system, 'npm'), 'exec node "$@"');
+  script(join(system, 'node'), `exec '${system}/npm-cli' "$@"`);
+  script(join(own.world.folder, 'nvm/node'), 'exit 1');
+  own.services.env.PATH = [join(own.world.folder, 'nvm'), system, own.services.env.PATH].join(':');
+  await refreshBins(own);
+  own.npmInstalls('codex', '1.1.0');
+  expect(await own.actualizaCli('codex')).toMatchObject({ ok: true, after: '1.1.0' });
 });
 
 test('neither npm nor a program that tells its version sees a key', async () => {

@@ -1,5 +1,5 @@
 // What version a program has. Its answer is also the proof that it runs.
-import { cliPaths } from '../../../accounts/main/cli-paths.ts';
+import { cliPaths, maintenanceEnv } from '../../../accounts/main/cli-paths.ts';
 import { scrubProviderCredentialEnv } from '../../../accounts/main/provider-variables.ts';
 import { compara } from '../../../accounts/mejor-opus.ts';
 import { attemptAsync } from '../../../base/answer.ts';
@@ -37,7 +37,7 @@ export function createVersions(
   { spawnUntracked, killTree }: Pick<ProgramsPorts['processes'], 'spawnUntracked' | 'killTree'>,
 ): Versions {
   async function ask(program: string, args: string[], timeoutMs: number): Promise<string | undefined> {
-    const env = { ...scrubProviderCredentialEnv(cliPaths.CLAUDE_ENV), ...QUICK_TO_GIVE_UP };
+    const env = { ...scrubProviderCredentialEnv(maintenanceEnv(program)), ...QUICK_TO_GIVE_UP };
     // It leads a group of its own: a launcher that hangs has started the real program.
     const child = spawnUntracked(program, args, { env, detached: true, stdio: ['ignore', 'pipe', 'ignore'] });
     const { code, stdout, timedOut } = await outputOf(clock, child, { timeoutMs });
