@@ -44,8 +44,9 @@ test.each<[title: string, workspaceId: string, workspaceName: string, home: stri
   ['Escribir a la gestoría', '', '', 'w3'],
   ['Escribir', '', '', 'w4'],
   ['Tiendaのバグを修正', '', '', 'w2'],
+  ['Blogアプリ 修正', '', '', 'w4'],
 ])('"%s" of the workspace "%s", called "%s", is begun in %s', (title, workspaceId, workspaceName, home) => {
-  const names = ['Casa', 'Tienda nueva', 'Gestoría Pérez', 'Varios'];
+  const names = ['Casa', 'Tienda nueva', 'Gestoría Pérez', 'Varios', 'Shopアプリ'];
   const list = names.map((name, at) => ({
     id: `w${at + 1}`,
     name,
