@@ -45,8 +45,9 @@ test.each<[title: string, workspaceId: string, workspaceName: string, home: stri
   ['Escribir', '', '', 'w4'],
   ['Tiendaのバグを修正', '', '', 'w2'],
   ['Blogアプリ 修正', '', '', 'w4'],
+  ['Билеты для поездки', '', '', 'w4'],
 ])('"%s" of the workspace "%s", called "%s", is begun in %s', (title, workspaceId, workspaceName, home) => {
-  const names = ['Casa', 'Tienda nueva', 'Gestoría Pérez', 'Varios', 'Shopアプリ'];
+  const names = ['Casa', 'Tienda nueva', 'Gestoría Pérez', 'Varios', 'Shopアプリ', 'Для дома'];
   const list = names.map((name, at) => ({
     id: `w${at + 1}`,
     name,

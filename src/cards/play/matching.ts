@@ -41,11 +41,8 @@ const _kbTokens = (text: string) =>
       .filter((word) => word.length >= TOKEN_MIN),
   );
 
-/** The words by which a project is named: the Latin ones, if any. In Japanese no space sets them apart: "Shopの修正". */
-function projectWords(text: string): ReadonlySet<string> {
-  const latin = _kbTokens(_kbNorm(text).replace(/[^a-z0-9]/g, ' '));
-  return latin.size > 0 ? latin : _kbTokens(text);
-}
+/** The words by which a project is named: only the Latin ones. In Japanese no space sets them apart: "Shopの修正". */
+const projectWords = (text: string) => _kbTokens(_kbNorm(text).replace(/[^a-z0-9]/g, ' '));
 
 /**
  * Whether the title holds the part from the start of a word: "IA" is not in "Historia", but "Informe" is in "Informes
