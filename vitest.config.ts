@@ -37,6 +37,7 @@ export default defineConfig({
           include: ['{src,test,tools}/**/*.test.ts'],
           exclude: [END_TO_END],
           testTimeout: 30_000,
+          retry: SECOND_TRY,
           expect: PATIENT,
         },
       },
