@@ -152,9 +152,12 @@ test('a ChatGPT session that its vendor ends is told once, and its model comes b
     if (place) new MutationObserver(() => texts.push(String(place.textContent))).observe(place, { childList: true });
     return texts;
   });
-  world.codex.always('lostSession');
+  // From the first end on, nothing new goes to ChatGPT.
+  world.codex.always([{ do: 'gate', name: 'both' }, { do: 'lostSession' }]);
   await goTo(first.page, 'uno');
   for (const panel of [0, 1]) await write(first.page, panel, 'Hola');
+  await expect.poll(() => world.codex.runs('turn').map(({ waitingAt }) => waitingAt)).toEqual(['both', 'both']);
+  world.codex.open('both');
   const ended = expect.stringContaining('⚠ ChatGPT session expired');
   const answers = async () => (await onScreen(first.page)).slice(0, 2).map((texts) => texts.at(-1));
   await expect.poll(answers).toEqual([ended, ended]);
