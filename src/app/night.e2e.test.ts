@@ -84,6 +84,8 @@ function putLoops(world: World): void {
 
 async function open(world: World): Promise<App> {
   const app = await startApp({ world });
+  // The reload would cut a gate that has moved its mail away, and has not told of it yet.
+  await app.page.waitForFunction((names) => names.every((name) => localStorage.getItem(`loopMemory:l-${name}`)), MAILS);
   await app.page.clock.install({ time: Date.now() });
   await app.page.reload();
   await app.page.waitForFunction(() => window.zuv?.chatState.panels.length > 0);
