@@ -279,12 +279,12 @@ test('the sign-in says what is wrong, and asks the server once', async () => {
   proxy.line.delay = 1000;
   await page.keyboard.press('Enter');
   await page.keyboard.press('Enter');
-  proxy.line.delay = 0;
   await expect.poll(() => error.innerText()).toBe('Usuario o contraseña incorrectos');
-  expect(server.host.authenticate).toHaveBeenCalledTimes(1);
+  proxy.line.delay = 0;
   proxy.lose('/login', 'request');
   await page.keyboard.press('Enter');
   await expect.poll(() => error.innerText()).toBe('Error de conexión');
+  expect(server.host.authenticate).toHaveBeenCalledTimes(1);
 });
 
 test('who signs in takes control from another browser, and is not told that it has that', async () => {
